@@ -8,7 +8,7 @@ import type {
 import { RESOURCE_TOPIC } from "#protocol/gateway.ts";
 import type { Backend } from "../core/backend.ts";
 import type { ResourceFacts } from "../core/resourceDesk.ts";
-import { isoTime } from "../core/time.ts";
+import { isoTime, MINUTE } from "../core/time.ts";
 import { notify, withdraw } from "../notifications/notify.ts";
 import { profilesIn } from "../organizations/profiles.ts";
 import { keeperOf, reviewTopicsOf, standingOn } from "./roles.ts";
@@ -46,10 +46,23 @@ export function grant(backend: Backend, by: string, facts: ResourceFacts, userId
   }
 }
 
-/** Takes back what was given by mistake, with everything that told of it. */
-export function takeBack(backend: Backend, by: string, facts: ResourceFacts, userId: string) {
-  revoke(backend, by, facts, userId);
-  withdraw(backend, userId, sharedKey(facts));
+/** Whoever sends a card or hands a task over may let people in with it, right before. */
+const GIVEN_WITHIN = MINUTE;
+
+/** What went to people was taken back: whom its sender let in with it is out again, and all that told of it is gone. */
+export function takeBackGiven(
+  backend: Backend,
+  facts: ResourceFacts,
+  { by, at, to }: { by: string; at: string; to: readonly string[] },
+) {
+  const since = isoTime(Date.parse(at) - GIVEN_WITHIN);
+  const people = backend.db.all<{ user_id: string }>`SELECT user_id FROM resource_grants
+    WHERE resource_type = ${facts.type} AND resource_id = ${facts.id} AND granted_by = ${by}
+      AND created_at BETWEEN ${since} AND ${at} AND user_id IN (SELECT value FROM json_each(${JSON.stringify(to)}))`;
+  for (const { user_id } of people) {
+    revoke(backend, by, facts, user_id);
+    withdraw(backend, user_id, sharedKey(facts));
+  }
 }
 
 export function revoke(backend: Backend, by: string, facts: ResourceFacts, userId: string) {

@@ -1,12 +1,11 @@
 import { z } from "zod";
 import { IM, type MessageMetadata } from "#protocol/api/im.ts";
-import { takeBack } from "../access/grants.ts";
+import { takeBackGiven } from "../access/grants.ts";
 import { requireOn, roleOn, standingOn } from "../access/roles.ts";
 import type { Backend } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 import { answer, readBody } from "../core/http.ts";
 import { resourceTypeOf } from "../core/resourceTypes.ts";
-import { isoTime, MINUTE } from "../core/time.ts";
 import { membersOf } from "./people.ts";
 import type { MessageRow } from "./schema.ts";
 import { requireSeat } from "./seats.ts";
@@ -43,20 +42,11 @@ export function serveCardAccess(backend: Backend) {
   });
 }
 
-/** Whoever sends a card may let its readers in with it, right before. */
-const GIVEN_WITHIN = MINUTE;
-
 /** The card of a document or table was unsent: whom its sender let in with it is out again. */
 export function takeCardBack(backend: Backend, no: number, { sender_id, metadata, created_at }: MessageRow) {
-  const { db, resources } = backend;
   const { card }: Partial<MessageMetadata> = JSON.parse(metadata);
   const type = resourceTypeOf(card?.type ?? "");
-  const facts = type && resources.facts(type, String(card!["resource_id"]));
-  if (!facts) return;
-  const since = isoTime(Date.parse(created_at) - GIVEN_WITHIN);
-  const people = db.all<{ user_id: string }>`SELECT user_id FROM resource_grants
-    WHERE resource_type = ${type} AND resource_id = ${facts.id} AND granted_by = ${sender_id}
-      AND created_at BETWEEN ${since} AND ${created_at}
-      AND user_id IN (SELECT member_id FROM conversation_members WHERE no = ${no})`;
-  for (const { user_id } of people) takeBack(backend, sender_id, facts, user_id);
+  const facts = type && backend.resources.facts(type, String(card!["resource_id"]));
+  const readers = facts ? membersOf(backend.db, no).map(({ member_id }) => member_id) : [];
+  if (facts) takeBackGiven(backend, facts, { by: sender_id, at: created_at, to: readers });
 }

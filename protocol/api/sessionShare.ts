@@ -1,6 +1,7 @@
 import type { SharedTaskLiveProjection } from "../agent/sharedTask.ts";
 import type { ChatSession, RunState } from "./chat.ts";
 import { get, patch, post, remove } from "./path.ts";
+import type { ResourceType } from "./resource.ts";
 
 /** A colleague follows a task while it stays its owner's: one share for each task and colleague. */
 export const SESSION_SHARE = {
@@ -35,6 +36,9 @@ export const SHARED_TASK = {
   /** A file of the owner's computer, which must be on. */
   FILE: (sessionId: string) =>
     get<SharedFilePreview, { share_id: string; path: string }>`/chat/sessions/${sessionId}/shared-files`,
+  /** What the task has made and this colleague can't open, as far as its owner may let them in. */
+  CLOSED: (sessionId: string) =>
+    get<{ resources: ClosedResource[] }, { user_id: string }>`/chat/sessions/${sessionId}/closed-resources`,
 } as const;
 
 /** A colleague goes on with a task, in one of their own. The old one stays. */
@@ -173,6 +177,12 @@ export interface SharedResourcesQuery {
   limit?: number | undefined;
   cursor?: string | undefined;
   q?: string | undefined;
+}
+
+export interface ClosedResource {
+  type: ResourceType;
+  id: string;
+  title: string;
 }
 
 export interface SharedResourcesPage {

@@ -1,9 +1,9 @@
 import { create } from "zustand";
 import type { MessageCard } from "#protocol/api/im.ts";
 import type { ResourceType } from "#protocol/api/resource.ts";
+import { AccessQuestion } from "#src/sharing/offerAccess.tsx";
 import type { SharedResource } from "#src/sharing/shareDialogHost.tsx";
 import { resourceCard } from "./model/cards.ts";
-import { AccessQuestion } from "./pickers/accessQuestion.tsx";
 import { registerStoreReset } from "#src/services/resets.ts";
 import { late } from "#src/ui/late.ts";
 import { LateParts } from "#src/ui/lateParts.tsx";

@@ -120,7 +120,6 @@ test("a task is handed over, and goes on in the colleague's own workspace", asyn
   await openTalk(ben);
   await ben.getByRole("button", { name: "Continue", exact: true }).click();
   await ben.getByRole("menuitem", { name: "Shop" }).click();
-  await ben.getByRole("button", { name: "Open", exact: true }).click();
   await expect(ben.getByText("Handed over by Ada")).toBeVisible();
   await expect(ben.getByText("The discount is counted twice.")).toBeVisible();
   await expect((await inFront(ada)).getByText("Ben has taken the task on")).toBeVisible();

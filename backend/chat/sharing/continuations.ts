@@ -6,6 +6,7 @@ import {
   SHARE_LIMITS,
 } from "#protocol/api/sessionShare.ts";
 import { newId } from "#protocol/ids.ts";
+import { takeBackGiven } from "../../access/grants.ts";
 import type { Backend } from "../../core/backend.ts";
 import { ApiFailure, failure } from "../../core/failure.ts";
 import { isoTime, MINUTE, SECOND } from "../../core/time.ts";
@@ -234,6 +235,11 @@ export function withdraw(backend: Backend, row: ContinuationRow) {
   backend.db.transaction(() => {
     change(backend, row.id, { status: "withdrawn" });
     dropFiles(backend, { continuationId: row.id });
+    for (const { resource } of materialsOf(backend, row.source_session_id)) {
+      const facts = resource && backend.resources.facts(resource.type, resource.id);
+      const given = { by: row.owner_id, at: row.created_at, to: [row.recipient_id] };
+      if (facts) takeBackGiven(backend, facts, given);
+    }
   });
 }
 

@@ -1,10 +1,10 @@
 import { isAbsolute, relative, sep } from "node:path";
 import { isBlock, type StoredMessage } from "#protocol/agent/messages.ts";
 import { resourceAddress, RESOURCE_TYPES, type ResourceType } from "#protocol/api/resource.ts";
-import type { SharedResource, SharedResourcesPage } from "#protocol/api/sessionShare.ts";
+import type { ClosedResource, SharedResource, SharedResourcesPage } from "#protocol/api/sessionShare.ts";
 import { mediaTypeOf } from "#protocol/mediaTypes.ts";
 import { isRecord } from "#protocol/values.ts";
-import { isAtLeast, roleOn } from "../../access/roles.ts";
+import { isAtLeast, roleOn, standingOn } from "../../access/roles.ts";
 import type { Backend } from "../../core/backend.ts";
 import { writtenIn } from "../messages.ts";
 
@@ -109,6 +109,15 @@ export function sharedResources(
     revoked: false,
   };
 }
+
+/** What a task has made and somebody can't open, as far as its owner may change that. */
+export const closedTo = (backend: Backend, ownerId: string, sessionId: string, userId: string) =>
+  materialsOf(backend, sessionId).flatMap(({ resource }): ClosedResource[] => {
+    const facts = resource && backend.resources.facts(resource.type, resource.id);
+    const isClosed =
+      facts && !roleOn(backend, userId, facts) && standingOn(backend, ownerId, facts) === "manager";
+    return isClosed ? [{ ...resource, title: facts.title }] : [];
+  });
 
 function recordOf(
   backend: Backend,

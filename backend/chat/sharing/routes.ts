@@ -18,7 +18,7 @@ import { copyForGuest } from "./copy.ts";
 import { editGuestMessage } from "./editMessage.ts";
 import { judgeSharedTopics, requireReader, tellGuests } from "./guests.ts";
 import { tellRunLive } from "./live.ts";
-import { sharedResources } from "./materials.ts";
+import { closedTo, sharedResources } from "./materials.ts";
 import type { ShareRow } from "./schema.ts";
 import {
   changeShare,
@@ -58,6 +58,7 @@ const requests = {
     content: z.string().trim().min(1).max(SHARE_LIMITS.message),
     old_content: z.string(),
   }),
+  closed: z.object({ user_id: id }),
   resources: z.object({
     share_id: id,
     limit: z.coerce.number().int().min(1).max(50).default(50),
@@ -198,6 +199,16 @@ export function serveShares(backend: Backend, { tellEdited }: Surroundings): voi
       c,
       sharedResources(backend, userId, session, { ...query, mayRefer }),
     );
+  });
+
+  api.get(route(SHARED_TASK.CLOSED, "id"), (c) => {
+    const { userId } = sessions.signedIn(c.req);
+    const { user_id } = readQuery(c, requests.closed);
+    const sessionId = pathId(c, "id");
+    requireOwnSession(backend, userId, sessionId);
+    return answer<typeof SHARED_TASK.CLOSED>(c, {
+      resources: closedTo(backend, userId, sessionId, user_id),
+    });
   });
 
   hooks.on("memberGone", (gone) => endSharesOf(backend, gone));

@@ -2,9 +2,11 @@ import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
 import type { StoredMessage } from "#protocol/agent/messages.ts";
 import { SHARED_MATERIAL } from "#protocol/agent/sharedTask.ts";
 import { CHAT, type ChatSession, type MessagePage } from "#protocol/api/chat.ts";
+import { DOCUMENT, type DocumentAnswer } from "#protocol/api/document.ts";
 import { IM, type MessagePage as Talk } from "#protocol/api/im.ts";
 import { ORGANIZATION } from "#protocol/api/organization.ts";
 import { withQuery } from "#protocol/api/path.ts";
+import { RESOURCE_SHARING } from "#protocol/api/resource.ts";
 import {
   collaborationTopic,
   GUEST_TOPIC_PREFIX,
@@ -122,7 +124,25 @@ it("is offered by a card, opens once the colleague has joined, and closes at the
   expect((await open(ben, offered.id)).status).toBe(403);
 });
 
-it("is no longer handed over once the card of that is unsent", async () => {
+it("is handed over with what it has made, and no longer once the card of that is unsent", async () => {
+  const { document } = await need<DocumentAnswer>(ann, "POST", DOCUMENT.CREATE, {
+    organization_id: team.id,
+    title: "Programme",
+  });
+  const { id } = document;
+  const block = {
+    type: "norvane_rich_content",
+    summary: "",
+    payload: { resource_type: "kivdoc", resource_id: id },
+  };
+  await keep({ role: "assistant", content: "", content_blocks_json: [block] as never });
+  const closed = async () => need(ann, "GET", withQuery(SHARED_TASK.CLOSED(session.id), { user_id: ben.id }));
+  const programme = { type: "kivdoc", id, title: "Programme" };
+  expect(await closed()).toEqual({ resources: [programme] });
+  const permission = { user_ids: [ben.id], permission: "editor" };
+  await need(ann, "POST", RESOURCE_SHARING.INVITE("kivdoc", id), permission);
+  expect(await closed()).toEqual({ resources: [] });
+
   const given = await need<SessionContinuationDetail>(ann, "POST", SESSION_CONTINUATION.CREATE, {
     source_session_id: session.id,
     recipient_user_id: ben.id,
@@ -133,6 +153,7 @@ it("is no longer handed over once the card of that is unsent", async () => {
   expect(await need(ben, "GET", SESSION_CONTINUATION.CONTINUATION(given.id))).toMatchObject({
     status: "withdrawn",
   });
+  expect(await closed()).toEqual({ resources: [programme] });
 });
 
 it("brings a card of its own each time somebody shares it anew, and its owner sees who has it", async () => {

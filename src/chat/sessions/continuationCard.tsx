@@ -1,5 +1,5 @@
 import { Forward } from "lucide-react";
-import { type ReactNode, useEffect, useState } from "react";
+import { type ReactNode, useEffect, useEffectEvent, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { SESSION_CONTINUATION, type SessionContinuationDetail } from "#protocol/api/sessionShare.ts";
 import { loadSessionContinuation } from "#src/chat/runtime/sessionShares.ts";
@@ -8,6 +8,7 @@ import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { Button } from "#src/ui/button.tsx";
+import { lettersWritten } from "#src/ui/lastInput.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { enterChatSession } from "./enterSession.ts";
 import {
@@ -108,13 +109,23 @@ function State({ detail, phase }: PartProps) {
 function Action({ id, detail, phase }: PartProps & { id: string }) {
   const { t } = useTranslation("kivchat");
   const [isBusy, setBusy] = useState(false);
+  /** How much the person had written when they went on with the task, whose materials are on their way. */
+  const [awaitedSince, setAwaitedSince] = useState<number>();
   const command = getContinuationCardAction(phase, detail?.role);
+  const created = detail?.created_session_id;
+  const openAwaited = useEffectEvent((sessionId: string) => {
+    setAwaitedSince(undefined);
+    // whoever writes by now finds it by the card
+    if (awaitedSince === lettersWritten()) void open(sessionId);
+  });
+  useEffect(() => {
+    if (awaitedSince !== undefined && created) openAwaited(created);
+  }, [awaitedSince, created]);
   const run = async (work: () => Promise<SessionContinuationDetail>) => {
     setBusy(true);
     try {
       const answer = await work();
       useSessionShareStore.getState().setSessionContinuation(answer);
-      if (answer.created_session_id) await open(answer.created_session_id);
     } catch (error) {
       toast.error(failureText(error, t("sharedTaskCard.failed", "操作没有完成，请稍后重试")));
       void loadSessionContinuation(id);
@@ -165,9 +176,10 @@ function Action({ id, detail, phase }: PartProps & { id: string }) {
   return (
     <WorkspaceMenu
       organizationId={detail!.organization_id}
-      onChoose={(workspace_id) =>
-        void run(() => apiService.call(SESSION_CONTINUATION.CONTINUE(id), { body: { workspace_id } }))
-      }
+      onChoose={(workspace_id) => {
+        setAwaitedSince(lettersWritten());
+        void run(() => apiService.call(SESSION_CONTINUATION.CONTINUE(id), { body: { workspace_id } }));
+      }}
     >
       <Button size="small" loading={isBusy}>
         {phase === "createFailed" ? t("sharedSessionsRetry", "重试") : t("sharedTaskCard.continue", "继续")}

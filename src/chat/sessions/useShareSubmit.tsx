@@ -1,9 +1,15 @@
 import { type ReactNode, useState } from "react";
 import { useTranslation } from "react-i18next";
-import type { OversizedFile, SessionContinuationDetail } from "#protocol/api/sessionShare.ts";
+import {
+  type OversizedFile,
+  type SessionContinuationDetail,
+  SHARED_TASK,
+} from "#protocol/api/sessionShare.ts";
+import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { formatFileSize } from "#src/services/fileSize.ts";
 import { createLogger } from "#src/services/log.ts";
+import { offerAccess } from "#src/sharing/offerAccess.tsx";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { SharedTaskHandoffDialog } from "./share/handoffDialog.tsx";
@@ -36,6 +42,7 @@ export function useShareSubmit({
   async function send(choice: ShareChoice, skipOversizedFiles: boolean): Promise<void> {
     setBusy(true);
     try {
+      if (!skipOversizedFiles && !(await offerWhatItMade(choice))) return;
       const outcome = await submitShare(choice, { skipOversizedFiles });
       if (outcome.kind === "tooLarge") {
         setTooLarge({ choice, file: outcome.file });
@@ -59,6 +66,19 @@ export function useShareSubmit({
     } finally {
       setBusy(false);
     }
+  }
+
+  /** Documents and tables open by their own rights, also to whoever has the task. */
+  async function offerWhatItMade({ sessionId, recipientUserId, tier }: ShareChoice): Promise<boolean> {
+    const query = { user_id: recipientUserId };
+    const { resources } = await apiService.call(SHARED_TASK.CLOSED(sessionId), { query });
+    const isHandOver = tier === "continue";
+    return offerAccess({
+      resources,
+      userIds: [recipientUserId],
+      role: isHandOver ? "editor" : "viewer",
+      confirmText: isHandOver ? t("shareSession.handOver", "交接") : t("kivchat:sessionShareConfirm", "共享"),
+    });
   }
 
   const file = tooLarge?.file;

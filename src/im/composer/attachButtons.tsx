@@ -9,7 +9,7 @@ import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
 import { MenuEntries } from "#src/ui/menuEntries.tsx";
 import { contactCard } from "../model/cards.ts";
 import { type IMConversation, isGroup } from "../model/conversations.ts";
-import { offerAccess } from "../pickers/accessQuestion.tsx";
+import { offerCardAccess } from "../pickers/offerCardAccess.ts";
 import { ContactCardPicker } from "../pickers/contactCardPicker.tsx";
 import { PromptComposeDialog } from "../pickers/promptComposeDialog.tsx";
 import { ResourceSharePicker } from "../pickers/resourceSharePicker.tsx";
@@ -99,7 +99,7 @@ export function AttachButtons({ conversation, onChosen }: AttachButtonsProps) {
         organizationId={organizationId}
         onPick={async (card) => {
           close();
-          if (await offerAccess(card, { conversationIds: [conversationId] })) await send(card);
+          if (await offerCardAccess(card, { conversationIds: [conversationId] })) await send(card);
         }}
       />
       <ContactCardPicker

@@ -23,7 +23,7 @@ import { addPendingFiles } from "./files.ts";
 import { canMentionAll, mentionsOf } from "./mentions.ts";
 import { PendingFiles } from "./pendingFiles.tsx";
 import { IMRichInput, type IMRichInputHandle } from "./richInput.tsx";
-import { offerAccess } from "../pickers/accessQuestion.tsx";
+import { offerCardAccess } from "../pickers/offerCardAccess.ts";
 import { sendWriting, submitEdit } from "./sendWriting.ts";
 import { withTask } from "./task.ts";
 import { useMentionEntries } from "./useMentionEntries.tsx";
@@ -81,7 +81,7 @@ export function IMComposer({ conversationId, task, onTaskEnd }: IMComposerProps)
     const mentions = mentionsOf(content, members, canMentionAll(conversation));
     if (editing) return void submitEdit(conversationId, mentions);
     if (!card) return void sendWriting(conversationId, mentions);
-    return void offerAccess(card, { conversationIds: [conversationId] }).then((isMeant) =>
+    return void offerCardAccess(card, { conversationIds: [conversationId] }).then((isMeant) =>
       isMeant ? sendWriting(conversationId, mentions) : undefined,
     );
   };

@@ -17,7 +17,7 @@ import { Spinner } from "#src/ui/progress.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { useForwardTargets } from "../actions/forwardTargets.ts";
 import { isGroup } from "../model/conversations.ts";
-import { offerAccess } from "../pickers/accessQuestion.tsx";
+import { offerCardAccess } from "../pickers/offerCardAccess.ts";
 import { IMAvatar } from "../people/avatar.tsx";
 import type { CardToSend } from "../sendToHost.tsx";
 import { useIMStore } from "../useIMStore.ts";
@@ -59,7 +59,7 @@ export function SendToIMDialog({
     // what goes along needs no leave
     return file
       ? true
-      : card && offerAccess(card, { conversationIds: idsOf("group"), userIds: idsOf("contact") });
+      : card && offerCardAccess(card, { conversationIds: idsOf("group"), userIds: idsOf("contact") });
   };
   const send = async (targets: readonly SendToIMTarget[]) => {
     if (!card || targets.length === 0) return;
