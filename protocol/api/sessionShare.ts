@@ -283,7 +283,7 @@ export interface SessionContinuationWithMaterials extends SessionContinuationDet
 }
 
 export interface HandoffReference {
-  ref_type: "chat_session" | "im_message" | "document" | "table" | "file";
+  ref_type: "chat_session" | "im_message" | "document" | "table" | "slide" | "file";
   accessible: boolean;
   denied_reason?: "revoked" | "deleted" | "access_denied" | "error";
   title: string;

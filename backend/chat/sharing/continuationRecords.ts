@@ -68,6 +68,8 @@ export function continuationDetail(
   };
 }
 
+const REFERENCE_TYPES = { kivdoc: "document", kivdata: "table", kivslide: "slide", file: "file" } as const;
+
 /** The frozen conversation, and what it has made; documents and tables open by their own rights. */
 export function referencesOf(backend: Backend, userId: string, row: ContinuationRow): HandoffReference[] {
   const link = { message_id: null, space_id: "", organization_id: row.organization_id };
@@ -94,7 +96,7 @@ export function referencesOf(backend: Backend, userId: string, row: Continuation
                 accessible: false,
                 denied_reason: isOpen ? (facts ? "access_denied" : "deleted") : "revoked",
               }),
-          ref_type: resource.type === "kivdata" ? "table" : "document",
+          ref_type: REFERENCE_TYPES[resource.type],
           title: (mayRead && facts.title) || title,
           resource_id: resource.id,
           source_link: { ...link, space_id: facts?.space_id ?? "" },

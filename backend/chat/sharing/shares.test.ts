@@ -2,7 +2,6 @@ import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
 import type { StoredMessage } from "#protocol/agent/messages.ts";
 import { SHARED_MATERIAL } from "#protocol/agent/sharedTask.ts";
 import { CHAT, type ChatSession, type MessagePage } from "#protocol/api/chat.ts";
-import { DOCUMENT, type DocumentAnswer } from "#protocol/api/document.ts";
 import { IM, type MessagePage as Talk } from "#protocol/api/im.ts";
 import { ORGANIZATION } from "#protocol/api/organization.ts";
 import { withQuery } from "#protocol/api/path.ts";
@@ -18,6 +17,7 @@ import {
   SHARED_TASK,
   type SharedResourcesPage,
 } from "#protocol/api/sessionShare.ts";
+import { SLIDE, type SlideProject } from "#protocol/api/slide.ts";
 import { newId } from "#protocol/ids.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../../testing.ts";
 
@@ -125,22 +125,16 @@ it("is offered by a card, opens once the colleague has joined, and closes at the
 });
 
 it("is handed over with what it has made, and no longer once the card of that is unsent", async () => {
-  const { document } = await need<DocumentAnswer>(ann, "POST", DOCUMENT.CREATE, {
-    organization_id: team.id,
-    title: "Programme",
-  });
-  const { id } = document;
-  const block = {
-    type: "norvane_rich_content",
-    summary: "",
-    payload: { resource_type: "kivdoc", resource_id: id },
-  };
+  const deck = { organization_id: team.id, name: "Programme", pages: [] };
+  const { id } = await need<SlideProject>(ann, "POST", SLIDE.CREATE, deck);
+  const payload = { resource_type: "kivslide", resource_id: id };
+  const block = { type: "norvane_rich_content", summary: "", payload };
   await keep({ role: "assistant", content: "", content_blocks_json: [block] as never });
   const closed = async () => need(ann, "GET", withQuery(SHARED_TASK.CLOSED(session.id), { user_id: ben.id }));
-  const programme = { type: "kivdoc", id, title: "Programme" };
+  const programme = { type: "kivslide", id, title: "Programme" };
   expect(await closed()).toEqual({ resources: [programme] });
   const permission = { user_ids: [ben.id], permission: "editor" };
-  await need(ann, "POST", RESOURCE_SHARING.INVITE("kivdoc", id), permission);
+  await need(ann, "POST", RESOURCE_SHARING.INVITE("kivslide", id), permission);
   expect(await closed()).toEqual({ resources: [] });
 
   const given = await need<SessionContinuationDetail>(ann, "POST", SESSION_CONTINUATION.CREATE, {
@@ -149,10 +143,11 @@ it("is handed over with what it has made, and no longer once the card of that is
     client_request_id: newId(),
     transfer_protocol: 2,
   });
+  const opened = () => need(ben, "GET", SESSION_CONTINUATION.CONTINUATION(given.id));
+  const made = { ref_type: "slide", resource_id: id, accessible: true };
+  expect(await opened()).toMatchObject({ references: [{ ref_type: "chat_session" }, made] });
   await need(ann, "DELETE", IM.RECALL(given.conversation_id, String(given.message_id)));
-  expect(await need(ben, "GET", SESSION_CONTINUATION.CONTINUATION(given.id))).toMatchObject({
-    status: "withdrawn",
-  });
+  expect(await opened()).toMatchObject({ status: "withdrawn" });
   expect(await closed()).toEqual({ resources: [programme] });
 });
 

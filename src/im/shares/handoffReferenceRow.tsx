@@ -6,10 +6,12 @@ import {
   MessageSquare,
   MessagesSquare,
   Paperclip,
+  Presentation,
   Table2,
 } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
+import { RESOURCE_ALIASES } from "#protocol/api/resource.ts";
 import type { HandoffReference } from "#protocol/api/sessionShare.ts";
 import { serializeSelfFormat } from "#src/opening/resourcePointer.ts";
 import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
@@ -20,6 +22,7 @@ import { HandoffTranscriptDialog } from "./handoffTranscriptDialog.tsx";
 const ICONS = {
   table: Table2,
   document: FileText,
+  slide: Presentation,
   chat_session: MessagesSquare,
   im_message: MessageSquare,
   file: File,
@@ -62,10 +65,9 @@ export function HandoffReferenceRow({
       if (link.message_id !== null)
         void jumpToMessage(link.conversation_id ?? conversationId, link.message_id);
     } else {
-      const kind = type === "document" ? "kivdoc" : type === "table" ? "kivdata" : "file";
-      const meta = { title: reference.title };
+      const { resource_id: id, title } = reference;
       void openResourceUrlInSpace(
-        serializeSelfFormat({ type: kind, id: reference.resource_id, meta }),
+        serializeSelfFormat({ type: RESOURCE_ALIASES[type] ?? type, id, meta: { title } }),
         tabScopeKey,
       );
     }
