@@ -7,6 +7,7 @@ test.each<[FieldType, number, words: string, isFound: boolean, options?: FieldOp
   ["currency", 1234.5, "1,234.50", true],
   ["currency", 1234.5, "1.234,50", true],
   ["currency", 1234.5, "1 234,50 €", true],
+  ["currency", 1234.5, "NT$1,234.50", true],
   ["number", 1234.5, "1.234,50", true, { decimals: 2 }],
   ["number", 1234, "1.234", true],
   ["number", 1.2345, "1.234", true],
@@ -25,6 +26,7 @@ test.each([
   ["1 200,5", 1200.5],
   ["1,200", 1200],
   ["12 %", 12],
+  ["HK$1,200", 1200],
   ["-3,5", -3.5],
   // as an input method writes them
   ["８２．５", 82.5],

@@ -1,7 +1,7 @@
 const PLAIN = /^[+-]?\d+(?:\.\d+)?(?:e[+-]?\d+)?$/i;
-/** "¥1,234.50", "(5)", "12 %", "1 234,5 EUR": sign, currency, figures, and what stands behind them. */
+/** "¥1,234.50", "NT$5", "(5)", "12 %", "1 234,5 EUR": sign, currency, figures, and what stands behind them. */
 const DRESSED =
-  /^(\()?\s*([+\-−])?\s*(?:\p{Sc}|[A-Z]{3}\s)?\s*([+\-−])?([\d.,'’\s]*\d)\s*(%|\p{Sc}|[A-Z]{3}|元)?\s*\)?$/u;
+  /^(\()?\s*([+\-−])?\s*(?:[A-Z]{0,3}\p{Sc}|[A-Z]{3}\s)?\s*([+\-−])?([\d.,'’\s]*\d)\s*(%|[A-Z]{0,3}\p{Sc}|[A-Z]{3}|元)?\s*\)?$/u;
 /** Figures in groups of three, of which none begins with 0: "0,125" is no 125. */
 const FIGURES = {
   point: /^(?:[1-9]\d{0,2}(?:[,'’\s]\d{3})+|\d*)(?:\.\d+)?$/,
@@ -29,8 +29,9 @@ const exact = (text: string, number: number) =>
     ? number
     : undefined;
 
-/** The sign or code beside an amount, such as "€" or "CHF". */
-export const currencyIn = (text: string): string | undefined => /\p{Sc}|[A-Z]{3}|元/u.exec(text)?.[0];
+/** The sign or code beside an amount, such as "€", "NT$" or "CHF". */
+export const currencyIn = (text: string): string | undefined =>
+  /[A-Z]{0,3}\p{Sc}|[A-Z]{3}|元/u.exec(text)?.[0];
 
 /** As people write them, and spreadsheets in their languages. */
 const MARKS: ReadonlyMap<string, boolean> = new Map([
@@ -44,6 +45,6 @@ const MARKS: ReadonlyMap<string, boolean> = new Map([
 
 /** Lists have a dash where there is no number or day; accounts write it beside a currency. */
 export const isDash = (text: string): boolean =>
-  text.length < 20 && /^\s*(?:\p{Sc}\s*)?[-–—](?:\s*\p{Sc})?\s*$/u.test(text);
+  text.length < 20 && /^\s*(?:[A-Z]{0,3}\p{Sc}\s*)?[-–—](?:\s*\p{Sc})?\s*$/u.test(text);
 
 export const markIn = (text: string): boolean | undefined => MARKS.get(text.trim().toLowerCase());

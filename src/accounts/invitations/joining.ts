@@ -3,6 +3,7 @@ import { registerResetAction } from "#src/services/resets.ts";
 import { toast } from "#src/ui/toast.tsx";
 import type { InvitationAnswer } from "../invitationApi.ts";
 import { openOrganization } from "../openOrganization.ts";
+import { useOrganizationStore } from "../organizationStore.ts";
 
 /** Organisations that the user is joining in this window, until the server announces the new membership. */
 const joinedHere = new Set<string>();
@@ -26,7 +27,7 @@ export async function joinOrganization(
 }
 
 function tellJoined({ organization_id: id, organization_name: organization }: InvitationAnswer): void {
-  toast({
+  const notice = toast({
     id: `organization-joined-${id}`,
     variant: "success",
     title: i18n.t("workspace:invitation.accept.success"),
@@ -37,6 +38,11 @@ function tellJoined({ organization_id: id, organization_name: organization }: In
       label: i18n.t("workspace:invitation.accept.goToOrganization"),
       onClick: () => void openOrganization(id),
     },
+  });
+  const stop = useOrganizationStore.subscribe(({ selectedOrganization }) => {
+    if (selectedOrganization?.id !== id) return;
+    stop();
+    notice.destroy();
   });
 }
 

@@ -155,7 +155,7 @@ function spansOf(merged: readonly MergedCells[]): Map<number, Map<number, Span |
  * telephones.
  */
 const isNumber = (text: string) =>
-  /^(?!\d\d?\.\d\d?\.\d\d)[-+(]?\p{Sc}?\s?-?(0|[1-9][\d.,'’\s]*|0[.,]\d+)(E[-+]?\d+)?\s?[%‰\p{Sc}]?\)?$/u.test(
+  /^(?!\d\d?\.\d\d?\.\d\d)[-+(]?(?:[A-Z]{0,3}\p{Sc})?\s?-?(0|[1-9][\d.,'’\s]*|0[.,]\d+)(E[-+]?\d+)?\s?[%‰\p{Sc}]?\)?$/u.test(
     text,
   );
 

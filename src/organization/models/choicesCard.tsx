@@ -27,7 +27,9 @@ interface ChoicesCardProps {
 export function ChoicesCard({ organizationId, isPersonal, mayShare, settings }: ChoicesCardProps) {
   const { t } = useTranslation("organization");
   const kinds: ChoiceKind[] = ["own", "ownSubagents"];
-  if (mayShare) kinds.push("shared", "sharedSubagents");
+  // somebody's own models answer nobody else
+  if (mayShare && settings.models.some(({ provider_scope }) => provider_scope !== "user"))
+    kinds.push("shared", "sharedSubagents");
   const names: Record<ChoiceKind, string> = {
     own: isPersonal ? t("llm.defaultConfig.agents", "Agent") : t("llm.default.userLabel"),
     shared: t("llm.default.organizationLabel"),

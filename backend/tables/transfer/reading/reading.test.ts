@@ -74,6 +74,7 @@ it.each<[cells: FileCell[], file: Partial<Habits>, expected: Partial<ColumnSurve
   [["7.00", "-12.50"], {}, { field_type: "number", form: { decimals: 2 } }],
   [["1 250,50 €", "0"], {}, { field_type: "currency", writing: "decimal_comma", form: { currency: "€" } }],
   [["CHF 5.00", "CHF 7.50"], {}, { field_type: "currency", form: { currency: "CHF" } }],
+  [["NT$12,000", "NT$ 8,000", "NT$ -"], {}, { field_type: "currency", form: { currency: "NT$" } }],
   [["5.00 €", "$7.50"], {}, { field_type: "text" }],
   [["5.00 €", "-", "- €"], {}, { field_type: "currency", form: { currency: "€" } }],
   [["2027-01-31", "–"], {}, { field_type: "date" }],

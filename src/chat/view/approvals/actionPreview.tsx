@@ -80,7 +80,7 @@ export function ActionPreview({ toolName, input, showPath, replaces }: ActionPre
   if (slides) {
     const { pages: _, theme: __, ...rest } = input;
     const named = slides.map((words, at) => [t("approval.field.slide", { number: at + 1 }), words]);
-    return <Arguments input={{ ...rest, ...Object.fromEntries(named) }} />;
+    return <Arguments input={{ ...rest, ...Object.fromEntries(named) }} labels={LABELS} />;
   }
   const slideEdits = toolName === "edit_slides" && proposedSlideEdits(input["edits"]);
   if (slideEdits) {
@@ -140,6 +140,7 @@ const LABELS: Labels = {
   url: "chat:approval.field.page",
   link: "chat:approval.field.link",
   format: "chat:approval.field.format",
+  preset: "kivslide:start.size",
 };
 type Labels = Partial<Record<string, TextKey>>;
 

@@ -176,6 +176,8 @@ function PasswordSwitch({ share, isBusy, save }: PasswordSwitchProps) {
             type="password"
             autoComplete="new-password"
             maxLength={200}
+            // oxlint-disable-next-line jsx-a11y/no-autofocus -- the switch was pressed to write one
+            autoFocus={!share.has_password}
             value={typed}
             onChange={({ target }) => setTyped(target.value)}
             onEnter={() => void submit()}
