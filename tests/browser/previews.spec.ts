@@ -10,7 +10,9 @@ test("what went with a message opens over the window, one after the other", asyn
   const buffer = await page.screenshot({ clip: { x: 0, y: 0, width: 64, height: 48 } });
   const choosing = page.waitForEvent("filechooser");
   await page.getByRole("button", { name: "Attach files" }).click();
-  await (await choosing).setFiles([
+  await (
+    await choosing
+  ).setFiles([
     { name: "corner.png", mimeType: "image/png", buffer },
     { name: "notes.md", mimeType: "text/markdown", buffer: Buffer.from("# Prices\n<kbd>Ctrl</kbd>") },
     { name: "all.zip", mimeType: "application/zip", buffer: Buffer.from("PK") },

@@ -1,5 +1,5 @@
 import { Forward } from "lucide-react";
-import { type ReactNode, useEffect, useEffectEvent, useState } from "react";
+import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { SESSION_CONTINUATION, type SessionContinuationDetail } from "#protocol/api/sessionShare.ts";
 import { loadSessionContinuation } from "#src/chat/runtime/sessionShares.ts";
@@ -110,17 +110,22 @@ function Action({ id, detail, phase }: PartProps & { id: string }) {
   const { t } = useTranslation("kivchat");
   const [isBusy, setBusy] = useState(false);
   /** How much the person had written when they went on with the task, whose materials are on their way. */
-  const [awaitedSince, setAwaitedSince] = useState<number>();
+  const awaitedSince = useRef<number>(undefined);
   const command = getContinuationCardAction(phase, detail?.role);
   const created = detail?.created_session_id;
+  const open = (sessionId: string) =>
+    enterChatSession(null, sessionId, {
+      organizationId: detail?.organization_id,
+      verifySessionExists: true,
+    });
   const openAwaited = useEffectEvent((sessionId: string) => {
-    setAwaitedSince(undefined);
     // whoever writes by now finds it by the card
-    if (awaitedSince === lettersWritten()) void open(sessionId);
+    if (awaitedSince.current === lettersWritten()) void open(sessionId);
+    awaitedSince.current = undefined;
   });
   useEffect(() => {
-    if (awaitedSince !== undefined && created) openAwaited(created);
-  }, [awaitedSince, created]);
+    if (created) openAwaited(created);
+  }, [created]);
   const run = async (work: () => Promise<SessionContinuationDetail>) => {
     setBusy(true);
     try {
@@ -132,11 +137,6 @@ function Action({ id, detail, phase }: PartProps & { id: string }) {
     }
     setBusy(false);
   };
-  const open = (sessionId: string) =>
-    enterChatSession(null, sessionId, {
-      organizationId: detail?.organization_id,
-      verifySessionExists: true,
-    });
   if (!command) return null;
   if (command === "reload")
     return (
@@ -177,7 +177,7 @@ function Action({ id, detail, phase }: PartProps & { id: string }) {
     <WorkspaceMenu
       organizationId={detail!.organization_id}
       onChoose={(workspace_id) => {
-        setAwaitedSince(lettersWritten());
+        awaitedSince.current = lettersWritten();
         void run(() => apiService.call(SESSION_CONTINUATION.CONTINUE(id), { body: { workspace_id } }));
       }}
     >
