@@ -9,7 +9,16 @@ export const OF_OTHERS = "?others";
 
 const DOM = [
   ["document", "localStorage", "sessionStorage", "matchMedia", "getComputedStyle", "getSelection"],
-  ["Node", "Element", "HTMLElement", "MutationObserver", "DOMParser", "innerHeight", "innerWidth"],
+  [
+    "Node",
+    "NodeFilter",
+    "Element",
+    "HTMLElement",
+    "MutationObserver",
+    "DOMParser",
+    "innerHeight",
+    "innerWidth",
+  ],
   ["addEventListener", "removeEventListener", "requestAnimationFrame", "cancelAnimationFrame"],
 ].flat();
 

@@ -272,16 +272,18 @@ test("without a live connection pages are saved by requests, and a live one take
   write(pane, 2, "Ann's costs");
   await pane.session.settled(PATIENCE_MS);
   await eventually(() => expect(shownIn(pane)).toBe("Ann's aims|Bob's budget|Ann's costs"));
-  // the same page: one stays, the other goes to the history
-  other.edit((edits) => edits.updateElement("a", "a1", { content: "Bob's aims" }));
-  write(pane, 0, "Lost aims");
-  await eventually(async () => expect(await draftsOf(id)).toEqual(["Lost aims"]));
+  // the same text: it gets the words of both
+  other.edit((edits) => edits.updateElement("a", "a1", { content: "Ann's aims for May" }));
+  write(pane, 0, "Ann's great aims");
+  const all = "Ann's great aims for May|Bob's budget|Ann's costs";
+  await eventually(async () => expect(await stored(id)).toBe(all));
 
   wire.mend();
   await eventually(() =>
     expect(pane.session.store.getState()).toMatchObject({ link: "live", canEdit: true }),
   );
-  await eventually(() => expect(shownIn(pane)).toBe("Bob's aims|Bob's budget|Ann's costs"));
+  await eventually(() => expect(shownIn(pane)).toBe(all));
+  expect(await draftsOf(id)).toEqual([]);
   write(pane, 0, "Live");
   await eventually(() => expect(other.words()).toBe("Live|Bob's budget|Ann's costs"));
 });
