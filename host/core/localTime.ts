@@ -1,3 +1,11 @@
+import { isTimeZone } from "#protocol/automations/schedule.ts";
+
+/** The time zone of the window in which the person writes; undefined where none is known. */
+export function zoneOfPerson(appContext: Record<string, unknown> = {}): string | undefined {
+  const { userTimeZone } = appContext;
+  return typeof userTimeZone === "string" && isTimeZone(userTimeZone) ? userTimeZone : undefined;
+}
+
 /** The time as an agent reads it, by this computer's clock where no zone is known. */
 export function timeIn(timeZone: string | undefined, now: Date): string {
   try {

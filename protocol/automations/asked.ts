@@ -1,3 +1,4 @@
+import { isDay, ownTimeZone, readInstant } from "../tables/dates.ts";
 import type { Trigger } from "./schedule.ts";
 
 /** When an agent wants to work by itself, in the words that it has for that. */
@@ -11,23 +12,24 @@ export interface AskedTimes {
 
 const DAYS = { daily: "*", weekdays: "1-5", mondays: "1" };
 
-/** Makes an automation's trigger of the times that an agent asked for. Without any it begins by hand. */
-export function triggerOf({ repeat, time = "09:00", cron, once_at }: AskedTimes): Trigger {
-  if (once_at) return { type: "at", config: { at: momentOf(once_at, time) } };
+/**
+ * Makes an automation's trigger of the times that an agent asked for, as the person's clocks show them. Without any it
+ * begins by hand.
+ */
+export function triggerOf(
+  { repeat, time = "09:00", cron, once_at }: AskedTimes,
+  timezone = ownTimeZone(),
+): Trigger {
+  if (once_at) return { type: "at", config: { at: momentOf(once_at, time, timezone) } };
   const [hour, minute] = time.split(":").map(Number);
   const repeated = repeat && (repeat === "hourly" ? "0 * * * *" : `${minute} ${hour} * * ${DAYS[repeat]}`);
   const cron_expression = cron ?? repeated;
   if (!cron_expression) return { type: "manual", config: {} };
-  const timezone = Intl.DateTimeFormat().resolvedOptions().timeZone;
   return { type: "cron", config: { cron_expression, timezone, catchup_policy: "run_once" } };
 }
 
-/**
- * The moment of a written time. Without a zone it is the person's own, wherever the server stands. What is no time is
- * refused there.
- */
-function momentOf(text: string, time: string): string {
-  const isDay = /^\d{4}-\d\d-\d\d$/.test(text);
-  const moment = new Date(isDay ? `${text}T${time.padStart(5, "0")}` : text);
-  return Number.isNaN(moment.getTime()) ? text : moment.toISOString();
+/** The moment of a written time. What is no time is refused by the server. */
+function momentOf(text: string, time: string, timezone: string): string {
+  const moment = readInstant(isDay(text) ? `${text} ${time}` : text, timezone) ?? Date.parse(text);
+  return Number.isNaN(moment) ? text : new Date(moment).toISOString();
 }

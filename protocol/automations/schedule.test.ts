@@ -55,6 +55,12 @@ it.each([
   expect(triggerOf(asked)).toEqual({ type: "at", config: { at: moment.toISOString() } }),
 );
 
+it("the times that an agent asks for are the person's, also where the server has others", () => {
+  expect(triggerOf({ repeat: "daily", time: "08:30" }, "Asia/Seoul").config["timezone"]).toBe("Asia/Seoul");
+  const once = triggerOf({ once_at: "2027-01-04T08:30" }, "Asia/Seoul");
+  expect(once.config).toEqual({ at: "2027-01-03T23:30:00.000Z" });
+});
+
 describe("a time that has come", () => {
   const daily = cron("30 7 * * *");
   const monday = at("2027-01-04T06:30:00Z");

@@ -124,7 +124,7 @@ function cronOf({ cron_expression, expression, timezone }: Trigger["config"]): C
   }
 }
 
-function isTimeZone(zone: string): boolean {
+export function isTimeZone(zone: string): boolean {
   try {
     new Intl.DateTimeFormat("en", { timeZone: zone });
     return true;

@@ -1,5 +1,5 @@
 import { isRecord } from "#protocol/values.ts";
-import { timeIn } from "../../core/localTime.ts";
+import { timeIn, zoneOfPerson } from "../../core/localTime.ts";
 import type { AgentProfile } from "../agentRecords.ts";
 import type { Surroundings } from "../ceilings.ts";
 import type { RunRef, Whereabouts } from "../contracts.ts";
@@ -118,12 +118,11 @@ export function contextFor(
   // whoever writes from another device sits there, not before this one's windows
   const here = options.isFromElsewhere ? {} : place;
   const { userTimeZone, open_tabs: open, ...told } = { ...options.appContext, ...here };
-  const timeZone = typeof userTimeZone === "string" ? userTimeZone : undefined;
   const tabs: OpenTab[] = Array.isArray(open) ? open.filter(isRecord) : [];
   const shown = tabs.find(({ is_active: isActive }) => isActive);
   const unsaved = tabs.filter(({ is_unsaved: isUnsaved }) => isUnsaved);
   const lines = [
-    `Time: ${timeIn(timeZone, now)}`,
+    `Time: ${timeIn(zoneOfPerson({ userTimeZone }), now)}`,
     options.spaceName && `Workspace: ${options.spaceName}`,
     tabs.length > 0 && `Open tabs: ${namesOf(tabs)}`,
     options.isFromElsewhere &&

@@ -2,7 +2,7 @@ import { z } from "zod";
 import { TRACKER, type TrackerRecord, type TrackerRequest } from "#protocol/api/tracker.ts";
 import { type AskedTimes, triggerOf } from "#protocol/automations/asked.ts";
 import { firstTime, problemIn } from "#protocol/automations/schedule.ts";
-import { timeIn } from "../../core/localTime.ts";
+import { timeIn, zoneOfPerson } from "../../core/localTime.ts";
 import type { OwnRequests } from "../../requests/ownRequests.ts";
 import type { Confirmations } from "../automations.ts";
 import type { RunRef, Tool } from "../contracts.ts";
@@ -61,7 +61,7 @@ export function createAutomationTool(
       await confirm(userId, confirmedOf(tracker));
       const { id, next_run_at } = tracker;
       // the agent tells it to the person
-      const next = next_run_at && timeIn(undefined, new Date(next_run_at));
+      const next = next_run_at && timeIn(zoneOfPerson(run.options.appContext), new Date(next_run_at));
       return { success: true, data: { automation_id: id, name, next_run_at: next } };
     },
   };
@@ -71,12 +71,13 @@ function prepare(times: AskedTimes, { options }: RunRef) {
   const { agentId, workspaceId = options.spaceId } = options;
   if (!workspaceId || !agentId)
     throw new ToolFailure("host_unsupported", "Automations need an agent and a workspace.");
-  const trigger = triggerOf(times);
+  const zone = zoneOfPerson(options.appContext);
+  const trigger = triggerOf(times, zone);
   const problem = problemIn(trigger);
   if (problem === "often") throw wrongTimes("There must be at least a minute between two runs.");
   if (problem) throw wrongTimes("That is no time that a run could begin at.");
   if (trigger.type !== "manual" && firstTime(trigger, Date.now()) === null)
-    throw wrongTimes(`That time has passed. It is ${timeIn(undefined, new Date())}.`);
+    throw wrongTimes(`That time has passed. It is ${timeIn(zone, new Date())}.`);
   return { agentId, workspaceId, trigger };
 }
 

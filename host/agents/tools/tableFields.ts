@@ -3,6 +3,8 @@ import type { CreateFieldRequest } from "#protocol/api/table.ts";
 import { ownTimeZone } from "#protocol/tables/dates.ts";
 import { FIELD_TYPES } from "#protocol/tables/fieldTypes.ts";
 import type { TableField } from "#protocol/tables/model.ts";
+import { zoneOfPerson } from "../../core/localTime.ts";
+import type { RunRef } from "../contracts.ts";
 
 /** A record's values by the names of its fields, as agents write them. */
 export const cells = z.record(z.string(), z.unknown());
@@ -32,17 +34,18 @@ export function suitedTo(
 }
 
 /** The request of the tables for a field. */
-export function requestFor({
-  name,
-  type,
-  choices,
-  link_to,
-  with_time,
-  currency,
-  multiple,
-}: z.infer<typeof field>): Omit<CreateFieldRequest, "table_id"> {
+/** Times stand in them as the person's clocks show them. */
+export function requestsFor(fields: readonly z.infer<typeof field>[], { options }: Pick<RunRef, "options">) {
+  const timeZone = zoneOfPerson(options.appContext) ?? ownTimeZone();
+  return fields.map((one) => requestFor(one, timeZone));
+}
+
+function requestFor(
+  { name, type, choices, link_to, with_time, currency, multiple }: z.infer<typeof field>,
+  timeZone: string,
+): Omit<CreateFieldRequest, "table_id"> {
   const options = {
-    ...(type === "date" && with_time && { formatting: { time: "HH:mm", timeZone: ownTimeZone() } }),
+    ...(type === "date" && with_time && { formatting: { time: "HH:mm", timeZone } }),
     ...(type === "currency" && currency && { currency }),
     ...(type === "user" && multiple && { multiple }),
     ...(choices && { choices: choices.map((value) => ({ value, label: value })) }),

@@ -23,7 +23,7 @@ import type { OwnRequests } from "../../requests/ownRequests.ts";
 import type { Access, CheckJob, RunRef, Tool, ToolJob, ToolSurroundings } from "../contracts.ts";
 import { ToolFailure } from "./failure.ts";
 import { explainAs, linkTo, placeForNew, placeOf } from "./resources.ts";
-import { cells, describeField, field, requestFor, suitedTo } from "./tableFields.ts";
+import { cells, describeField, field, requestsFor, suitedTo } from "./tableFields.ts";
 
 /** The tools that write into tables. */
 export const CHANGING_TABLES = [
@@ -197,7 +197,7 @@ export function tableTools(
       const added = await requests
         .call(job.run.session.userId, FIELD.BULK_CREATE(table_id), {
           method: "POST",
-          body: { fields: fields.map(requestFor) },
+          body: { fields: requestsFor(fields, job.run) },
           ...asking(job),
         })
         .catch(explain);
@@ -402,7 +402,7 @@ export function tableTools(
     const made = await requests
       .call(userId, FIELD.BULK_CREATE(tableId), {
         method: "POST",
-        body: { fields: added.map(requestFor) },
+        body: { fields: requestsFor(added, job.run) },
         ...ask,
       })
       .catch(explain);
