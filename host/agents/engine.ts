@@ -37,7 +37,7 @@ import { lineageOf, rootOf } from "./lineage.ts";
 import { createAttachments } from "./models/attachments.ts";
 import { createImportedHistory } from "./models/importedHistory.ts";
 import { createReferences } from "./models/references.ts";
-import { contextFor, instructionsFor } from "./models/instructions.ts";
+import { contextFor, instructionsFor, placeTold } from "./models/instructions.ts";
 import { createModelRequests } from "./models/requests.ts";
 import { createModels, type OpenModel } from "./models/models.ts";
 import type { Worker } from "./runs/children.ts";
@@ -371,7 +371,7 @@ export function createEngine({
           void workplaceOf(run);
           const isForOthers = (await askerOf(run)) !== undefined;
           const place = (!run.child && !isForOthers && context.place(ref.sessionId)) || {};
-          places.set(run, place);
+          places.set(run, placeTold(run.options, place));
           const surroundings = contextFor(run, place);
           const [project, notes, files, conversations, helpers] = await Promise.all([
             run.child || isForOthers ? "" : describeProject(run),

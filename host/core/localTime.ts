@@ -1,8 +1,7 @@
 import { isTimeZone } from "#protocol/automations/schedule.ts";
 
 /** The time zone of the window in which the person writes; undefined where none is known. */
-export function zoneOfPerson(appContext: Record<string, unknown> = {}): string | undefined {
-  const { userTimeZone } = appContext;
+export function zoneOfPerson({ userTimeZone }: Readonly<Record<string, unknown>>): string | undefined {
   return typeof userTimeZone === "string" && isTimeZone(userTimeZone) ? userTimeZone : undefined;
 }
 

@@ -109,15 +109,22 @@ const TALKING_ONLY =
 
 const section = (title: string, text: string | undefined) => text?.trim() && `# ${title}\n${text.trim()}`;
 
+/**
+ * Where the person is: `here` this computer's window tells. Whoever writes from another device sits there, not before this
+ * one's windows.
+ */
+export const placeTold = (
+  { appContext, isFromElsewhere }: RunRef["options"],
+  here: Record<string, unknown>,
+): Record<string, unknown> => ({ ...appContext, ...(!isFromElsewhere && here) });
+
 /** What the newest message tells the model beside its text: whatever may have changed since the last one. */
 export function contextFor(
   { options }: Pick<RunRef, "options">,
   place: Record<string, unknown> = {},
   now = new Date(),
 ): string {
-  // whoever writes from another device sits there, not before this one's windows
-  const here = options.isFromElsewhere ? {} : place;
-  const { userTimeZone, open_tabs: open, ...told } = { ...options.appContext, ...here };
+  const { userTimeZone, open_tabs: open, ...told } = placeTold(options, place);
   const tabs: OpenTab[] = Array.isArray(open) ? open.filter(isRecord) : [];
   const shown = tabs.find(({ is_active: isActive }) => isActive);
   const unsaved = tabs.filter(({ is_unsaved: isUnsaved }) => isUnsaved);

@@ -5,7 +5,7 @@ import { firstTime, problemIn } from "#protocol/automations/schedule.ts";
 import { timeIn, zoneOfPerson } from "../../core/localTime.ts";
 import type { OwnRequests } from "../../requests/ownRequests.ts";
 import type { Confirmations } from "../automations.ts";
-import type { RunRef, Tool } from "../contracts.ts";
+import type { RunRef, Tool, ToolSurroundings } from "../contracts.ts";
 import { ToolFailure } from "./failure.ts";
 import { explainAs } from "./resources.ts";
 
@@ -34,6 +34,7 @@ const input = z.object({
 export function createAutomationTool(
   requests: Pick<OwnRequests, "call">,
   confirm: Confirmations["confirm"],
+  { placeOf }: Pick<ToolSurroundings, "placeOf">,
 ): Tool<z.infer<typeof input>> {
   return {
     name: "create_automation",
@@ -41,10 +42,10 @@ export function createAutomationTool(
       "Has you work by yourself at set times, in a new conversation each time; what comes of it is told in this one, too. Agree with the person on the times first.",
     input,
     access: () => [{ kind: "object", name: "automations", writes: true, asks: "always" }],
-    check: async (times, { run }) => prepare(times, run),
+    check: async (times, { run }) => prepare(times, run, placeOf(run)),
     async run({ name, instructions, ...times }, { run, signal }) {
       const { userId, organizationId } = run.session;
-      const { agentId, workspaceId, trigger } = prepare(times, run);
+      const { agentId, workspaceId, trigger } = prepare(times, run, placeOf(run));
       const body: TrackerRequest = {
         name,
         skill_params: { instructions },
@@ -61,17 +62,17 @@ export function createAutomationTool(
       await confirm(userId, confirmedOf(tracker));
       const { id, next_run_at } = tracker;
       // the agent tells it to the person
-      const next = next_run_at && timeIn(zoneOfPerson(run.options.appContext), new Date(next_run_at));
+      const next = next_run_at && timeIn(zoneOfPerson(placeOf(run)), new Date(next_run_at));
       return { success: true, data: { automation_id: id, name, next_run_at: next } };
     },
   };
 }
 
-function prepare(times: AskedTimes, { options }: RunRef) {
+function prepare(times: AskedTimes, { options }: RunRef, place: Readonly<Record<string, unknown>>) {
   const { agentId, workspaceId = options.spaceId } = options;
   if (!workspaceId || !agentId)
     throw new ToolFailure("host_unsupported", "Automations need an agent and a workspace.");
-  const zone = zoneOfPerson(options.appContext);
+  const zone = zoneOfPerson(place);
   const trigger = triggerOf(times, zone);
   const problem = problemIn(trigger);
   if (problem === "often") throw wrongTimes("There must be at least a minute between two runs.");

@@ -4,7 +4,6 @@ import { ownTimeZone } from "#protocol/tables/dates.ts";
 import { FIELD_TYPES } from "#protocol/tables/fieldTypes.ts";
 import type { TableField } from "#protocol/tables/model.ts";
 import { zoneOfPerson } from "../../core/localTime.ts";
-import type { RunRef } from "../contracts.ts";
 
 /** A record's values by the names of its fields, as agents write them. */
 export const cells = z.record(z.string(), z.unknown());
@@ -35,8 +34,11 @@ export function suitedTo(
 
 /** The request of the tables for a field. */
 /** Times stand in them as the person's clocks show them. */
-export function requestsFor(fields: readonly z.infer<typeof field>[], { options }: Pick<RunRef, "options">) {
-  const timeZone = zoneOfPerson(options.appContext) ?? ownTimeZone();
+export function requestsFor(
+  fields: readonly z.infer<typeof field>[],
+  place: Readonly<Record<string, unknown>>,
+) {
+  const timeZone = zoneOfPerson(place) ?? ownTimeZone();
   return fields.map((one) => requestFor(one, timeZone));
 }
 

@@ -197,7 +197,7 @@ export function tableTools(
       const added = await requests
         .call(job.run.session.userId, FIELD.BULK_CREATE(table_id), {
           method: "POST",
-          body: { fields: requestsFor(fields, job.run) },
+          body: { fields: requestsFor(fields, placeOfPerson(job.run)) },
           ...asking(job),
         })
         .catch(explain);
@@ -402,7 +402,7 @@ export function tableTools(
     const made = await requests
       .call(userId, FIELD.BULK_CREATE(tableId), {
         method: "POST",
-        body: { fields: requestsFor(added, job.run) },
+        body: { fields: requestsFor(added, placeOfPerson(job.run)) },
         ...ask,
       })
       .catch(explain);

@@ -168,7 +168,7 @@ export function createTools(options: ToolOptions) {
       ...tableTools(options.requests, surroundings),
       ...slideTools(options.requests, options.accounts),
       ...(options.confirmAutomation
-        ? [createAutomationTool(options.requests, options.confirmAutomation)]
+        ? [createAutomationTool(options.requests, options.confirmAutomation, surroundings)]
         : []),
       createNimletTool(options.requests),
       ...(options.workbench ? workbenchTools(options.workbench, options.sessions) : []),
