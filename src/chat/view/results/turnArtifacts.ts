@@ -13,6 +13,7 @@ import type { ChatMessage } from "#src/chat/runtime/types.ts";
 import { resolveCodeLanguage } from "#src/files/codeLanguage.ts";
 import { parseResourcePointer } from "#src/opening/resourcePointer.ts";
 import { fileNameOf, isAbsolutePath, normalizeSlashPath } from "#src/services/paths.ts";
+import { isStopped } from "../tools/useToolCall.ts";
 import { linkTo, richContentDisplayName, type Payload } from "./resultLink.ts";
 
 export type ArtifactKind = "document" | "table" | "resource" | "file" | "storedFile" | "widget";
@@ -136,10 +137,15 @@ function collectSubagentDeliverableArtifacts({ content }: ToolResultBlock): (Tur
   );
 }
 
-/** Whether a turn has changed documents, tables or decks, also by its subagents. A call that failed has changed nothing. */
+/**
+ * Whether a turn has changed documents, tables or decks, also by its subagents. A call that failed has changed nothing;
+ * one that was stopped may have.
+ */
 export function hasChangedRecords(blocks: readonly ContentBlock[]): boolean {
   const failed = new Set(
-    blocks.flatMap((block) => (isBlock(block, "tool_result") && block.is_error ? block.tool_use_id : [])),
+    blocks.flatMap((block) =>
+      isBlock(block, "tool_result") && block.is_error && !isStopped(block) ? block.tool_use_id : [],
+    ),
   );
   return blocks.some((block) =>
     isBlock(block, "tool_use")
