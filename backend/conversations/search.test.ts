@@ -73,17 +73,23 @@ it("finds what was said in one's own conversations, the newest first, as it stan
 
 it("is part of the one search, and makes its index anew when that is gone", async () => {
   const id = await talk.group(ann, ben);
-  const { id: seq } = await talk.say(ann, id, "Zwischenstand");
+  const { id: seq } = await talk.say(ann, id, "[@Ben](mention:user/b) **Zwischenstand**?");
   const everywhere = withQuery(FTS.SEARCH, { organization_id: team.id, q: "zwischenstand" });
   const hits = async (person: TestPerson) =>
     (await talk.need<UnifiedSearchResponse>(person, "GET", everywhere)).results;
   expect(await hits(ben)).toMatchObject([
-    { type: "im", session_id: id, title: "Launch", metadata: { message_id: seq } },
+    {
+      type: "im",
+      session_id: id,
+      title: "Launch",
+      snippet: "@Ben Zwischenstand?",
+      metadata: { message_id: seq },
+    },
   ]);
   expect(await hits(eve)).toEqual([]);
   await backend.crash();
   for (const suffix of ["", "-wal", "-shm"])
     rmSync(join(backend.dataDir, `backend/messageWords.db${suffix}`), { force: true });
   await backend.crash();
-  expect(await find(ben, "zwischenstand")).toEqual(["Zwischenstand"]);
+  expect(await find(ben, "zwischenstand")).toEqual(["[@Ben](mention:user/b) **Zwischenstand**?"]);
 });

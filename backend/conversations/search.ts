@@ -1,5 +1,6 @@
 import type { MessageSearchPage } from "#protocol/api/im.ts";
 import { MOST_COUNTED, type UnifiedSearchResult } from "#protocol/api/search.ts";
+import { plainWords } from "#protocol/plainWords.ts";
 import { buildHighlightedSnippet, hasAll, termsOf } from "#protocol/search/terms.ts";
 import type { Backend } from "../core/backend.ts";
 import { SECOND } from "../core/time.ts";
@@ -165,8 +166,9 @@ const floorOf = ({ from_seq, cleared_seq }: MemberRow) => Math.max(from_seq, cle
 
 function resultOf(row: MessageRow, conversationId: string, title: string, q: string): UnifiedSearchResult {
   const name = nameOf(row.type, row.metadata);
+  const words = plainWords(row.content) || row.content;
   // the name of a file that came with other words
-  const text = row.content && (!name || hasAll(row.content, termsOf(q))) ? row.content : name;
+  const text = words && (!name || hasAll(words, termsOf(q))) ? words : name;
   const marked = buildHighlightedSnippet(text, q);
   return {
     id: `${conversationId}/${seqOf(row.key)}`,
