@@ -13,7 +13,9 @@ import { useViewModeStore } from "./viewMode.ts";
 
 /** The one line above every library: where one is on the left, what one can do on the right. */
 export const ResourceToolbarRow = ({ children }: { children: ReactNode }) => (
-  <div className="@container/bar flex h-10 shrink-0 items-center gap-1 px-2 select-none">{children}</div>
+  <div className="@container/bar flex h-10 shrink-0 items-center gap-1 overflow-x-auto px-2 select-none [scrollbar-width:none]">
+    {children}
+  </div>
 );
 
 export interface CrumbsProps {
@@ -133,7 +135,8 @@ export function LibraryTools(props: LibraryToolsProps) {
         onEscape={() => onWordsChange("")}
         // gives way alone: a hundredth of a pixel less, and the names before it lose their last letters
         className="text-ellipsis"
-        boxClassName="w-48! min-w-20 shrink-10000"
+        // in a narrow window its sign is enough until somebody writes there
+        boxClassName={cx("w-48! shrink-10000 focus-within:min-w-20", words ? "min-w-20" : "min-w-8")}
       />
       <IconButton
         label={t("home.assetBrowser.batchAction", "批量操作")}

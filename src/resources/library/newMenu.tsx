@@ -75,7 +75,14 @@ export function NewMenu({ place, target, onNewFolder }: NewMenuProps) {
       />
       <Menu>
         <MenuTrigger>
-          <Button variant="primary" icon={<Plus size={16} />} loading={isCreating} title={label}>
+          <Button
+            variant="primary"
+            icon={<Plus size={16} />}
+            loading={isCreating}
+            title={label}
+            // stays in sight where the tools before it have no room
+            className="sticky -right-2 shrink-0"
+          >
             <span className="@max-2xl/bar:sr-only">{label}</span>
           </Button>
         </MenuTrigger>
