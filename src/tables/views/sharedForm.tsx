@@ -83,7 +83,7 @@ export function SharedForm({ shareId, ask, onTitle }: SharedFormProps) {
           }
         />
       );
-    if (opened) return <FormFiller meta={opened.meta} source={source} onGone={() => setForm("gone")} />;
+    if (opened) return <FormFiller meta={opened.meta} source={source} />;
     if (form.needs_login)
       return (
         <EmptyState

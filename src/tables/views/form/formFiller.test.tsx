@@ -3,7 +3,7 @@ import userEvent from "@testing-library/user-event";
 import { expect, test, vi } from "vitest";
 import type { FormFileRecord, FormTableField } from "#protocol/api/form.ts";
 import { FormFiller } from "./formFiller.tsx";
-import type { FormSource } from "./formSource.ts";
+import { FormRefusal, type FormSource } from "./formSource.ts";
 
 /** A form that takes files, of which the next one comes when `arrive` says so. */
 function open() {
@@ -19,7 +19,7 @@ function open() {
   };
   const field = { id: "files", name: "Files", field_type: "attachment", options: {} } as FormTableField;
   const meta = { title: "Form", config: {}, fields: [field], cover_url: null, logo_url: null };
-  render(<FormFiller meta={meta} source={source} onGone={() => undefined} />);
+  render(<FormFiller meta={meta} source={source} />);
   return { submit, upload, arrive: arriving.resolve };
 }
 
@@ -48,4 +48,16 @@ test("whoever cancels while files are on their way has none of them on the form"
   await vi.waitFor(() => expect(screen.queryByRole("button", { name: "取消" })).toBeNull());
   expect(upload).toHaveBeenCalledOnce();
   expect(screen.queryByText("a.txt")).toBeNull();
+});
+
+test("what somebody has filled in stays when the form was closed meanwhile", async () => {
+  const user = userEvent.setup();
+  const { submit, arrive } = open();
+  submit.mockRejectedValue(new FormRefusal("", { isGone: true }));
+  await user.upload(input(), new File(["1"], "a.txt"));
+  arrive(file);
+  await screen.findByText("a.txt");
+  await user.click(screen.getByRole("button", { name: "提交" }));
+  await screen.findByText(/此表单已停止接收填写/);
+  expect(screen.queryByText("a.txt")).not.toBeNull();
 });

@@ -28,8 +28,8 @@ const SUBMIT_TIMEOUT_MS = 30_000;
 interface FormFillerProps {
   meta: FormMeta;
   source: FormSource;
-  /** The form isn't there any more. */
-  onGone: () => void;
+  /** Told when the form isn't there any more. What was filled in stays. */
+  onGone?: () => void;
 }
 
 /** A form as people fill it in, in the window and in any browser. */
@@ -78,7 +78,12 @@ export function FormFiller({ meta, source, onGone }: FormFillerProps) {
       forget();
       setDone(answer);
     } catch (error) {
-      if (error instanceof FormRefusal && error.isGone) return onGone();
+      if (error instanceof FormRefusal && error.isGone) {
+        onGone?.();
+        return setFailure(
+          t("form.closedMeanwhile", "此表单已停止接收填写。你填写的内容仍在这里，可以复制到新链接中。"),
+        );
+      }
       if (error instanceof FormRefusal && error.fieldId) return refuse({ [error.fieldId]: error.message });
       setFailure(formFailureText(error));
     } finally {
