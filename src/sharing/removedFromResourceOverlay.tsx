@@ -74,15 +74,16 @@ export function RemovedFromResourceOverlay({ type, id, resourceTitle }: RemovedF
   );
 }
 
-function useHasUnsent(type: ResourceType, id: string): boolean {
+/** Whether this computer keeps edits of it that the server lacks. */
+export function useHasUnsent(type: ResourceType, id: string, isAsked = true): boolean {
   const [hasUnsent, setHasUnsent] = useState(false);
   useEffect(() => {
     const bucket = UNSENT_EDITS[type];
-    if (!bucket) return;
+    if (!bucket || !isAsked) return;
     listBucketItems(bucket).then(
       (items) => setHasUnsent(items.some((item) => item.id === id)),
       () => undefined,
     );
-  }, [type, id]);
+  }, [type, id, isAsked]);
   return hasUnsent;
 }

@@ -1,10 +1,20 @@
 import type { Page } from "@playwright/test";
 import { DOCUMENT } from "#protocol/api/document.ts";
-import { RESOURCE_SHARING } from "#protocol/api/resource.ts";
+import { RESOURCE_SHARING, RESOURCE_TRASH } from "#protocol/api/resource.ts";
 import { RECORD, RECORD_COMMENT, TABLE } from "#protocol/api/table.ts";
 import type { TableInfo } from "#protocol/tables/model.ts";
 import { startNorvane } from "../startNorvane.ts";
-import { expect, inFront, openAs, openTeamDrive, organizationMenu, press, rename, test } from "./norvane.ts";
+import {
+  expect,
+  inFront,
+  openAs,
+  openDrive,
+  openTeamDrive,
+  organizationMenu,
+  press,
+  rename,
+  test,
+} from "./norvane.ts";
 
 const textOf = (page: Page) => page.locator(".kivdoc-text");
 
@@ -76,6 +86,14 @@ test("a document is shared, the colleague asks to edit it, and writes as soon as
   await press(page, "批准");
   await expect(theirs.getByRole("alertdialog")).toHaveCount(0);
   await expect(textOf(theirs)).toContainText("Ben was here");
+
+  // nor does the copy on this computer, once the document lies in the trash
+  await theirs.goto("about:blank");
+  await backend.request("POST", RESOURCE_TRASH.kivdoc.TRASH(made.data!.document.id), { token });
+  await theirs.goto(other.address());
+  await openDrive(theirs);
+  await expect(theirs.getByText("文档不存在或已被删除")).toBeVisible();
+  await expect(textOf(theirs)).toHaveCount(0);
   await other.close();
 });
 

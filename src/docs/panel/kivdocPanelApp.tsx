@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useMemo, useSyncExternalStore } from "react"
 import { useStore } from "zustand";
 import { useOpenLink } from "#src/opening/useOpenLink.ts";
 import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
-import { RemovedFromResourceOverlay } from "#src/sharing/removedFromResourceOverlay.tsx";
+import { RemovedFromResourceOverlay, useHasUnsent } from "#src/sharing/removedFromResourceOverlay.tsx";
 import { UnopenedResource } from "#src/sharing/unopenedResource.tsx";
 import { TrashedResource } from "#src/sharing/trashedResource.tsx";
 import { LinkContext } from "#src/ui/linkContext.ts";
@@ -66,7 +66,9 @@ export function KivdocPanelApp({
 }
 
 function OpenDocument({ session, isVisible, ...rest }: DocumentPageProps & { isVisible: boolean }) {
-  const { status, failure, generation, document } = useStore(session.store);
+  const { status, failure, generation, document, saveState } = useStore(session.store);
+  const isGone = status === "gone";
+  const hasUnsent = useHasUnsent("kivdoc", session.documentId, isGone);
   const isHolder = useHolder(session, isVisible);
   useDocumentRuntime(session);
   if (status === "denied")
@@ -79,8 +81,9 @@ function OpenDocument({ session, isVisible, ...rest }: DocumentPageProps & { isV
         />
       </div>
     );
-  // what is written stays in sight, whatever else has become of the document
-  if (generation > 0) return isHolder && <DocumentPage session={session} {...rest} />;
+  // what is written stays in sight, whatever else has become of the document; nobody needs an old copy of one that is gone
+  const isOldCopy = isGone && !document && saveState === "idle" && !hasUnsent;
+  if (generation > 0 && !isOldCopy) return isHolder && <DocumentPage session={session} {...rest} />;
   if (status === "loading") return <Spinner size={20} late className="m-auto text-muted" />;
   if (document?.trashed_at && document.can_manage)
     return <TrashedResource type="kivdoc" id={session.documentId} title={document.title} />;
