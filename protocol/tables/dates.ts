@@ -114,12 +114,18 @@ export function isDay(text: string): boolean {
 
 const MONTH_DAYS = [31, 28, 31, 30, 31, 30, 31, 31, 30, 31, 30, 31];
 
-/** A day as people and files write it: "2027-1-31", "2027年1月31日", "20270131", "31-Jan-27", "Sunday, January 31, 2027". */
+/** The day of the week behind a date, as in "2027. 1. 31. (일)". */
+export const WEEKDAY_BEHIND = String.raw`(?:\s*\([월화수목금토일月火水木金土日]\))?`;
+const YEAR_FIRST = new RegExp(
+  String.raw`^\s*(\d{4})\s*[-/.年년]\s*(\d{1,2})\s*[-/.月월]\s*(\d{1,2})\s*[.日일]?${WEEKDAY_BEHIND}\s*$`,
+);
+
+/**
+ * A day as people and files write it: "2027-1-31", "2027. 1. 31. (일)", "2027年1月31日", "20270131", "31-Jan-27", "Sunday,
+ * January 31, 2027".
+ */
 export function readDay(text: string): string | undefined {
-  const parts =
-    /^\s*(\d{4})\s*[-/.年]\s*(\d{1,2})\s*[-/.月]\s*(\d{1,2})\s*日?\s*$/.exec(text) ??
-    /^\s*(\d{4})(\d{2})(\d{2})\s*$/.exec(text) ??
-    dayWithMonth(text);
+  const parts = YEAR_FIRST.exec(text) ?? /^\s*(\d{4})(\d{2})(\d{2})\s*$/.exec(text) ?? dayWithMonth(text);
   if (!parts) return undefined;
   const day = dayOf({ year: Number(parts[1]), month: Number(parts[2]), day: Number(parts[3]) });
   return isDay(day) ? day : undefined;
@@ -162,13 +168,37 @@ function dayWithMonth(text: string): [whole: string, year: string, month: number
 export const wholeYear = (year: string): string =>
   year.length === 4 ? year : String(Number(year) + (Number(year) < 70 ? 2000 : 1900));
 
+/** Signs of a time that isn't written "14:30". */
+const TIME_WORDS = /[시時时点點전후午]|[ap]\.? ?m\b/i;
+
+/** Writes the time within a text as "14:30", where it says "오후 2:30", "下午2点30分", "14시 30분" or "2:30 PM". */
+export function plainClock(text: string): string {
+  if (!TIME_WORDS.test(text)) return text;
+  const withColons = text.replace(
+    /(\d{1,2})\s*[시時时点點]\s*(?:(\d{1,2})\s*[분分])?/,
+    (_, hour: string, minute = "0") => `${hour}:${minute.padStart(2, "0")}`,
+  );
+  const asHours = (hour: string, isLate: boolean) =>
+    String((Number(hour) % 12) + (isLate ? 12 : 0)).padStart(2, "0");
+  return withColons
+    .replace(
+      /(?:오(전|후)|([上下])午|午([前後]))\s*(\d{1,2})(?=:)/,
+      (_, ...[korean, chinese, japanese, hour]: string[]) =>
+        ` ${asHours(hour!, korean === "후" || chinese === "下" || japanese === "後")}`,
+    )
+    .replace(
+      /(\d{1,2})(:\d{2}(?::\d{2})?)\s*([ap])\.? ?m\b\.?/i,
+      (_, hour: string, rest: string, half: string) => asHours(hour, /p/i.test(half)) + rest,
+    );
+}
+
 /**
  * An instant: ISO 8601 with an offset, or a day and a time ("2027-01-31 9:30") as the clocks of the zone show it.
  */
 export function readInstant(text: string, zone: string): number | undefined {
   const parts =
-    /^\s*(\S+(?: \S+){0,2}?)(?:[Tt]|\s+)(\d{1,2}):(\d{2})(?::(\d{2})(?:\.(\d{1,3})\d*)?)?\s*(Z|z|[+-]\d{2}:?\d{2})?\s*$/.exec(
-      text,
+    /^\s*(\S+(?: \S+){0,3}?)(?:[Tt]|\s+)(\d{1,2}):(\d{2})(?::(\d{2})(?:\.(\d{1,3})\d*)?)?\s*(Z|z|[+-]\d{2}:?\d{2})?\s*$/.exec(
+      plainClock(text),
     );
   const day = parts && readDay(parts[1]!);
   if (!parts || !day) return undefined;

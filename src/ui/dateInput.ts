@@ -1,3 +1,4 @@
+import { plainClock, readDay, readInstant } from "#protocol/tables/dates.ts";
 import { dayIn, type DayWriting } from "#protocol/tables/writtenDays.ts";
 import {
   getMonthNames,
@@ -18,16 +19,24 @@ export function parseDateInput(
 ): string | undefined {
   const formatting = normalizeDateFieldFormatting(given);
   const { date, time } = formatting;
-  const forms = [...(time === "None" ? [] : [`${date} ${time}`]), date, ...YEAR_FIRST];
+  const forms = [...(time === "None" ? [] : [`${date} ${time}`]), date];
+  const plain = plainClock(typed);
   const moment =
     first(forms, (form) => momentOf(typed, form)) ??
-    writtenMoment(typed, language) ??
+    momentOf(plain, `${date} HH:mm`) ??
+    wholeMoment(plain) ??
+    writtenMoment(plain, language) ??
     momentOfYear(typed, date, language) ??
     momentOfNamedMonth(typed, language);
   return moment && toDateStoredValue(wallClockAt(moment, "UTC"), formatting);
 }
 
-const YEAR_FIRST = ["YYYY-MM-DD", "YYYY/MM/DD", "YYYY-MM-DD HH:mm", "YYYY/MM/DD HH:mm"];
+/** Reads "2027-1-31", "2027. 1. 31." and the like, with a time or without. */
+function wholeMoment(typed: string): Date | undefined {
+  const day = readDay(typed);
+  const instant = day === undefined ? readInstant(typed, "UTC") : Date.parse(day);
+  return instant === undefined ? undefined : new Date(instant);
+}
 
 function first<Item, Found>(items: readonly Item[], find: (item: Item) => Found | undefined) {
   for (const item of items) {
@@ -50,9 +59,11 @@ function writtenMoment(typed: string, language: string): Date | undefined {
 function momentOfYear(typed: string, form: string, language: string): Date | undefined {
   const year = new Date().getFullYear();
   if (/^\s*\d+\.\d+\.\s*$/.test(typed)) return momentOf(`${typed.trim()}${year}`, "D.M.YYYY");
-  const [, one = "", mark = "", other = ""] = /^\s*(\d{1,2})([/月-])(\d{1,2})日?\s*$/.exec(typed) ?? [];
+  const [, one = "", mark = "", other = ""] =
+    /^\s*(\d{1,2})([/月월-]) ?(\d{1,2})[日일]?\s*$/.exec(typed) ?? [];
   const isDayFirst =
-    mark !== "月" && (form.startsWith("Y") ? writingIn(language) === "day_first" : form.startsWith("D"));
+    !/[月월]/.test(mark) &&
+    (form.startsWith("Y") ? writingIn(language) === "day_first" : form.startsWith("D"));
   const day = isDayFirst ? `${other}-${one}` : `${one}-${other}`;
   return mark ? momentOf(`${year}-${day}`, "YYYY-MM-DD") : undefined;
 }
@@ -75,7 +86,12 @@ function writingIn(language: string): DayWriting {
   const known = writings.get(language);
   if (known) return known;
   const parts = new Intl.DateTimeFormat(language).formatToParts(0).map(({ type }) => type);
-  const writing = parts.indexOf("day") < parts.indexOf("month") ? "day_first" : "month_first";
+  const writing =
+    parts[0] === "year"
+      ? "year_first"
+      : parts.indexOf("day") < parts.indexOf("month")
+        ? "day_first"
+        : "month_first";
   writings.set(language, writing);
   return writing;
 }

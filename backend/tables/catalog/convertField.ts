@@ -7,7 +7,7 @@ import { classOfField, normalizeFieldType } from "#protocol/tables/fieldTypes.ts
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { CellValue, FieldOptions } from "#protocol/tables/model.ts";
 import { decimalSign, decimalSignOf } from "#protocol/tables/numberText.ts";
-import { dayIn, dayWritingOf, isMonthFirst } from "#protocol/tables/writtenDays.ts";
+import { DAY_WRITINGS, dayIn, dayWritingIn, dayWritingOf } from "#protocol/tables/writtenDays.ts";
 import { currencyIn } from "#protocol/tables/writtenValues.ts";
 import type { Backend } from "../../core/backend.ts";
 import { inSlices } from "../../core/slices.ts";
@@ -178,8 +178,11 @@ function currencyOf(texts: readonly string[]): string | undefined {
 }
 
 function daysIn(texts: readonly string[], language: string): FieldOptions {
-  if (!texts.some((text) => dayIn(text, "day_first") ?? dayIn(text, "month_first"))) return {};
-  return { writing: dayWritingOf(texts) ?? (isMonthFirst(language) ? "month_first" : "day_first") };
+  if (!texts.some((text) => DAY_WRITINGS.some((writing) => dayIn(text, writing)))) return {};
+  const likely = dayWritingIn(language);
+  return {
+    writing: dayWritingOf(texts, likely) ?? (likely === "month_first" ? "month_first" : "day_first"),
+  };
 }
 
 function decimalsIn(texts: readonly string[], language: string): FieldOptions {

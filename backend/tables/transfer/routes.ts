@@ -11,6 +11,7 @@ import { ENCODINGS } from "#protocol/guessEncoding.ts";
 import { languageFrom } from "#protocol/language.ts";
 import { FIELD_TYPES } from "#protocol/tables/fieldTypes.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
+import { DAY_WRITINGS } from "#protocol/tables/writtenDays.ts";
 import type { Backend } from "../../core/backend.ts";
 import { failure } from "../../core/failure.ts";
 import { answer, check, languageOf, pathId, readBody, readQuery, route } from "../../core/http.ts";
@@ -51,7 +52,7 @@ const column = z.object({
   field_id: id.nullable(),
   field_type: z.enum(FIELD_TYPES).catch("text"),
   is_skipped: z.boolean().default(false),
-  writing: z.enum(["decimal_comma", "day_first", "month_first"]).optional(),
+  writing: z.enum(["decimal_comma", ...DAY_WRITINGS]).optional(),
   form: z
     .object({
       grouping: z.literal(false).optional(),

@@ -32,8 +32,7 @@ export function suitedTo(
   });
 }
 
-/** The request of the tables for a field. */
-/** Times stand in them as the person's clocks show them. */
+/** What the tables are asked for. Times stand in the new fields as the person's clocks show them. */
 export function requestsFor(
   fields: readonly z.infer<typeof field>[],
   place: Readonly<Record<string, unknown>>,

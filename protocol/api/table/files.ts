@@ -1,6 +1,7 @@
 import type { FieldType } from "../../tables/fieldTypes.ts";
 import type { DecimalSign } from "../../tables/numberText.ts";
 import type { FilterLogic } from "../../tables/model.ts";
+import type { DayWriting } from "../../tables/writtenDays.ts";
 import { get, path, post } from "../path.ts";
 import type { ViewRecordsQuery } from "./views.ts";
 
@@ -124,7 +125,7 @@ export interface NumberForm {
 }
 
 /** How the file writes numbers and days: "1.234,5", "31/1/2027", "1/31/2027". */
-export type CellWriting = "decimal_comma" | "day_first" | "month_first";
+export type CellWriting = "decimal_comma" | DayWriting;
 
 export interface ImportPreview {
   stats: { total_rows: number; preview_rows: number; field_count: number };

@@ -56,13 +56,17 @@ export function belowHeading(
 const TOTAL =
   /^\s*(?:(?:grand|sub|sous)[ -]?)?(?:totals?|totales|totaux|sum(?:me|a)?|gesamt(?:summe|betrag)?|zwischensumme|somme|[合总總小]\s*[计計]|総計|합계|총계)(?:\s+(?:HT|TTC|g[eé]n[eé]ral|net(?:to)?|brut(?:to)?))?\s*:?\s*$/i;
 
+/** "25건" and "80 名". */
+const COUNT = /^\s*[\d,]+\s*[건명개件名人个個条條筆笔]\s*$/;
+
 /** A word for a total, and besides nothing but numbers. */
 export function isTotal(cells: readonly FileCell[]): boolean {
   const filled = cells.filter((cell) => cell !== null && cell !== "" && !isDash(String(cell)));
   const numbers = filled.filter(
     (cell) =>
       typeof cell === "number" ||
-      (typeof cell === "string" && (numberIn(cell) ?? numberIn(cell, true)) !== undefined),
+      (typeof cell === "string" &&
+        (COUNT.test(cell) || (numberIn(cell) ?? numberIn(cell, true)) !== undefined)),
   );
   const word = filled.find((cell) => typeof cell === "string" && TOTAL.test(cell));
   return word !== undefined && numbers.length > 0 && numbers.length === filled.length - 1;

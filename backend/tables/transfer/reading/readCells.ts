@@ -27,7 +27,7 @@ export function createCellReader(
   namesOf: () => Names,
 ): ReadCell {
   const hasComma = writing === "decimal_comma";
-  const order = writing === "day_first" || writing === "month_first" ? writing : undefined;
+  const order = writing === "decimal_comma" ? undefined : writing;
   const { field_type, options } = field;
   if (field_type === "link") return (cell) => named(cell, namesOf(), true);
   switch (classOfField(field_type)) {

@@ -58,7 +58,7 @@ it.each<[cells: (string | number | boolean)[], type: FieldType, writing?: string
 ])("a column of %j is one of the type %s", (cells, field_type, writing) => {
   const survey = createSurvey();
   for (const cell of cells) survey.add([cell]);
-  const [column] = survey.columns({ isCommaLikely: false, isMonthFirst: false });
+  const [column] = survey.columns({ isCommaLikely: false, likelyDays: "day_first" });
   expect([column!.field_type, column!.writing]).toEqual([field_type, writing]);
 });
 
@@ -78,6 +78,10 @@ it.each<[cells: FileCell[], file: Partial<Habits>, expected: Partial<ColumnSurve
   [["5.00 €", "$7.50"], {}, { field_type: "text" }],
   [["5.00 €", "-", "- €"], {}, { field_type: "currency", form: { currency: "€" } }],
   [["2027-01-31", "–"], {}, { field_type: "date" }],
+  [["2027. 1. 6.", "2027년 1월 13일 (수)", "2027-01-06 오후 2:30"], {}, { field_type: "date" }],
+  [["26.12.03", "27.01.05"], { likelyDays: "year_first" }, { field_type: "date", writing: "year_first" }],
+  [["26.12.03", "27.01.05"], {}, { field_type: "date", writing: "day_first" }],
+  [["61.03.05", "27. 1. 5."], {}, { field_type: "date", writing: "year_first" }],
   [["-", "-"], {}, { field_type: "text" }],
   [["VRAI", "FAUX"], {}, { field_type: "checkbox" }],
   [["0.0345 €", "0.1200 €"], {}, { field_type: "number" }],
@@ -93,7 +97,7 @@ it.each<[cells: FileCell[], file: Partial<Habits>, expected: Partial<ColumnSurve
 ])("a column of %j in a file like %j becomes %j", (cells, file, expected) => {
   const survey = createSurvey();
   for (const cell of cells) survey.add([cell]);
-  const [column] = survey.columns({ isMonthFirst: false, ...file });
+  const [column] = survey.columns({ likelyDays: "day_first", ...file });
   expect({ form: undefined, ...column }).toMatchObject(expected);
 });
 
@@ -139,6 +143,7 @@ it.each<[last: FileCell[], isRecord: boolean]>([
   [["", "Total TTC :", "1 250,50 €"], false],
   [["Summe", "-", 12], false],
   [["合 计", null, 12], false],
+  [["합계", null, "25건"], false],
   [["Total Énergies", "", 12], true],
   [["Total", "Lyon", 12], true],
   [["Total", "", ""], true],

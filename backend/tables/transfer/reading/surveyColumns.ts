@@ -1,7 +1,7 @@
 import type { CellWriting, NumberForm } from "#protocol/api/table.ts";
 import { isDay, readDay, readInstant } from "#protocol/tables/dates.ts";
 import type { FieldType } from "#protocol/tables/fieldTypes.ts";
-import { dayIn } from "#protocol/tables/writtenDays.ts";
+import { commonWriting, DAY_WRITINGS, dayIn, type DayWriting } from "#protocol/tables/writtenDays.ts";
 import { currencyIn, isDash, markIn, numberIn } from "#protocol/tables/writtenValues.ts";
 import { textOfCell } from "./readCells.ts";
 import type { FileCell, FileFacts } from "./rows.ts";
@@ -26,8 +26,7 @@ const KINDS = [
   "decimal_comma",
   "percent",
   "day",
-  "day_first",
-  "month_first",
+  ...DAY_WRITINGS,
   "checkbox",
   "phone",
   "list",
@@ -84,8 +83,8 @@ export function createSurvey() {
 
 /** What the file as a whole says, and the person's language. */
 export interface Habits extends Pick<FileFacts, "isCommaLikely" | "hasTypes" | "looks"> {
-  /** Whether "1/2/2027" begins with the month, which may be either. */
-  isMonthFirst: boolean;
+  /** How "01/02/03" is meant, which may be three days. */
+  likelyDays: DayWriting;
 }
 
 const newTally = (): Tally => ({
@@ -183,19 +182,19 @@ function kindsOf(text: string): Kind[] {
   const isPlain =
     isDay(text) || (/\D/.test(text) && (readDay(text) ?? readInstant(text, "UTC")) !== undefined);
   if (isPlain) kinds.push("day");
-  if (dayIn(text, "day_first")) kinds.push("day_first");
-  if (dayIn(text, "month_first")) kinds.push("month_first");
-  return kinds;
+  return [...kinds, ...DAY_WRITINGS.filter((writing) => dayIn(text, writing))];
 }
 
 function conclude(
   tally: Tally,
-  { isCommaLikely = false, isMonthFirst, hasTypes = false, looks }: Habits,
+  { isCommaLikely = false, likelyDays, hasTypes = false, looks }: Habits,
   column: number,
 ): ColumnSurvey {
   const { filled, samples } = tally;
-  const numbers = better(tally, ["number", "decimal_comma"], isCommaLikely);
-  const days = better(tally, ["day_first", "month_first"], isMonthFirst);
+  const isComma = tally.number === tally.decimal_comma ? isCommaLikely : tally.decimal_comma > tally.number;
+  const numbers = isComma ? "decimal_comma" : "number";
+  const days =
+    commonWriting(tally, likelyDays) ?? (likelyDays === "month_first" ? "month_first" : "day_first");
   // also where some cells don't fit, the others say how they are written
   const writing =
     tally[days] > Math.max(tally.day, tally[numbers])
@@ -241,10 +240,4 @@ function conclude(
     if (uses.length > 1 && uses.every((times) => times >= LEAST_USES)) return "select";
     return samples.some((sample) => sample.includes("\n")) ? "long_text" : "text";
   }
-}
-
-/** The one that fits more cells; of equals the second where habits say so. */
-function better<One extends Kind>(tally: Tally, [one, other]: readonly [One, One], isOther: boolean): One {
-  if (tally[one] === tally[other]) return isOther ? other : one;
-  return tally[one] > tally[other] ? one : other;
 }

@@ -1,6 +1,6 @@
 import type { ImportColumn, ImportPreview } from "#protocol/api/table.ts";
 import { type Language, languageFrom } from "#protocol/language.ts";
-import { isMonthFirst } from "#protocol/tables/writtenDays.ts";
+import { dayWritingIn } from "#protocol/tables/writtenDays.ts";
 import type { StoredField } from "../../fields.ts";
 import { belowHeading } from "./heading.ts";
 import { problemIssue, roomIssues } from "./issues.ts";
@@ -42,7 +42,7 @@ export async function surveyFile({
   facts.problems.push(...below.end());
   if (names.length === 0) throw new UnreadFile("FILE_EMPTY");
 
-  const surveys = survey.columns({ ...facts, isMonthFirst: isMonthFirst(language) });
+  const surveys = survey.columns({ ...facts, likelyDays: dayWritingIn(language) });
   const mapping = proposeMapping(
     names,
     surveys,

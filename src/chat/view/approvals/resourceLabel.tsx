@@ -21,17 +21,23 @@ export function HitlResourceLabel({
   label,
 }: { id: string } & (typeof RESOURCES)[keyof typeof RESOURCES]) {
   const { t } = useTranslation("chat");
+  const name = useResourceName(id, types);
+  return (
+    <>
+      <dt className="text-muted">{t(label)}</dt>
+      <dd className="[overflow-wrap:anywhere]">{withoutDisguise(name)}</dd>
+    </>
+  );
+}
+
+export function useResourceName(id: string, types: readonly ("table" | "document" | "slide")[]): string {
   const { data: card } = useQuery({
     queryKey: ["resource-name", types, id],
     queryFn: () =>
       Promise.any(
         types.map((card_type) => apiService.call(RESOURCE_CARD, { query: { card_type, resource_id: id } })),
       ),
+    enabled: id !== "",
   });
-  return (
-    <>
-      <dt className="text-muted">{t(label)}</dt>
-      <dd className="[overflow-wrap:anywhere]">{withoutDisguise(card?.name || id)}</dd>
-    </>
-  );
+  return card?.name || id;
 }

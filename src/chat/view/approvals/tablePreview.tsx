@@ -15,6 +15,7 @@ import { labelled, listed } from "#src/services/phrases.ts";
 import { withoutDisguise } from "./plainText.ts";
 import { type Column, columnsOf, wantedText } from "./proposedCells.ts";
 import type { ProposedRecord } from "./proposedRecords.ts";
+import { useResourceName } from "./resourceLabel.tsx";
 
 /** How many records show at first: so many are read at a glance; the others show on a press. */
 const FIRST_RECORDS = 8;
@@ -156,32 +157,39 @@ function RecordPreview({ record: { id, values }, fields }: { record: ProposedRec
   );
 }
 
-/** "Shop (Text), Paid (Select: Yes, No)". */
-export function FieldsPreview({ fields }: { fields: readonly Record<string, unknown>[] }) {
+/** "Shop Text", "Paid Select: Yes, No". */
+export const FieldsPreview = ({ fields }: { fields: readonly Record<string, unknown>[] }) => (
+  <ul>
+    {fields.map((field, index) => (
+      // oxlint-disable-next-line react/no-array-index-key -- the call stays as it is
+      <FieldPreview key={index} field={field} />
+    ))}
+  </ul>
+);
+
+function FieldPreview({ field }: { field: Record<string, unknown> }) {
   const { t } = useTranslation(["chat", "field"]);
+  const { name, type, choices, link_to, with_time, multiple, ...rest } = field;
+  const linked = useResourceName(text(link_to) ?? "", TABLE);
+  const known = type === "date" && with_time === true ? "datetime" : (type as FieldType);
+  const kind = known === "datetime" || FIELD_TYPES.includes(known) ? t(`field:types.${known}`) : String(type);
+  const more = [
+    ...(linked ? [linked] : []),
+    ...(multiple === true ? [t("field:contextMenu.severalPeople", "可选择多人")] : []),
+    ...(Array.isArray(choices) ? choices.map(String) : []),
+    ...Object.values(rest).map((value) => text(value) ?? JSON.stringify(value)),
+  ];
   return (
-    <ul>
-      {fields.map(({ name, type, choices, ...rest }, index) => {
-        const kind = FIELD_TYPES.includes(type as FieldType)
-          ? t(`field:types.${type as FieldType}`)
-          : String(type);
-        const more = [
-          ...(Array.isArray(choices) ? choices.map(String) : []),
-          ...Object.values(rest).map((value) => text(value) ?? JSON.stringify(value)),
-        ];
-        return (
-          // oxlint-disable-next-line react/no-array-index-key -- the call stays as it is
-          <li key={index}>
-            {withoutDisguise(String(name))}{" "}
-            <span className="text-muted">
-              {withoutDisguise(more.length > 0 ? labelled(kind, listed(more)) : kind)}
-            </span>
-          </li>
-        );
-      })}
-    </ul>
+    <li>
+      {withoutDisguise(String(name))}{" "}
+      <span className="text-muted">
+        {withoutDisguise(more.length > 0 ? labelled(kind, listed(more)) : kind)}
+      </span>
+    </li>
   );
 }
+
+const TABLE = ["table"] as const;
 
 export const areFields = (value: unknown): value is Record<string, unknown>[] =>
   Array.isArray(value) && value.every((one) => isRecord(one) && typeof one["name"] === "string");

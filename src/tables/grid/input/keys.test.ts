@@ -82,7 +82,18 @@ test("a date that another program has copied is read as people write it where th
     "2024-03-05",
     "2024-03-05",
   ]);
+  const korean = ["2024. 3. 5.", "2024년 3월 5일", "24.03.05", "24. 3. 5. (화)"];
+  expect(korean.map((typed) => read(typed, "ko-KR"))).toEqual(Array(4).fill("2024-03-05"));
+  const withTime = { date: "YYYY/MM/DD", time: "HH:mm", timeZone: "Asia/Seoul" };
+  for (const typed of [
+    "2024-3-5 오후 2:30",
+    "2024. 3. 5. 14시 30분",
+    "2024/3/5 2:30 PM",
+    "24.3.5 오후2시30분",
+  ])
+    expect(parseDateInput(typed, withTime, "ko-KR")).toBe("2024-03-05T05:30:00.000Z");
   const thisYear = `${new Date().getFullYear()}-03-05`;
+  expect(read("3월 5일", "ko-KR")).toBe(thisYear);
   expect([read("5.3.", "de-DE"), read("Mar 5", "en-US"), read("5.3", "de-DE")]).toEqual([
     thisYear,
     thisYear,

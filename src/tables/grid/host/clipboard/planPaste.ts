@@ -4,7 +4,7 @@ import { readInstant } from "#protocol/tables/dates.ts";
 import { classOfField, isSystemField, takesFromOthers } from "#protocol/tables/fieldTypes.ts";
 import type { CellValue, TableField, TableRecord } from "#protocol/tables/model.ts";
 import { decimalSignOf } from "#protocol/tables/numberText.ts";
-import { dayWritingOf } from "#protocol/tables/writtenDays.ts";
+import { dayWritingIn, dayWritingOf } from "#protocol/tables/writtenDays.ts";
 import type { CellEdit } from "#src/tables/data/types.ts";
 import { type PersonNamed, readCellText, type Writing } from "#src/tables/data/readCellText.ts";
 import type { PastedCell, PastedRows } from "#src/services/pastedRows.ts";
@@ -107,7 +107,7 @@ export function planPaste({
 function writingIn({ field_type }: TableField, texts: readonly string[]): Writing | undefined {
   const kind = classOfField(field_type);
   if (kind === "number") return { decimal: decimalSignOf(texts) };
-  return kind === "date" ? { days: dayWritingOf(texts) } : undefined;
+  return kind === "date" ? { days: dayWritingOf(texts, dayWritingIn(navigator.language)) } : undefined;
 }
 
 /** The value of a pasted cell; undefined for what the field can't hold. */
