@@ -18,24 +18,21 @@ export function parseDateInput(
   language = navigator.language,
 ): string | undefined {
   const formatting = normalizeDateFieldFormatting(given);
-  const { date, time } = formatting;
+  const { date, time, timeZone } = formatting;
   const forms = [...(time === "None" ? [] : [`${date} ${time}`]), date];
   const plain = plainClock(typed);
+  const day = readDay(plain);
+  // also a stored one, which names its zone
+  const instant = readInstant(plain, timeZone);
+  if (instant !== undefined) return toDateStoredValue(wallClockAt(instant, timeZone), formatting);
   const moment =
     first(forms, (form) => momentOf(typed, form)) ??
     momentOf(plain, `${date} HH:mm`) ??
-    wholeMoment(plain) ??
+    (day === undefined ? undefined : new Date(day)) ??
     writtenMoment(plain, language) ??
     momentOfYear(typed, date, language) ??
     momentOfNamedMonth(typed, language);
   return moment && toDateStoredValue(wallClockAt(moment, "UTC"), formatting);
-}
-
-/** Reads "2027-1-31", "2027. 1. 31." and the like, with a time or without. */
-function wholeMoment(typed: string): Date | undefined {
-  const day = readDay(typed);
-  const instant = day === undefined ? readInstant(typed, "UTC") : Date.parse(day);
-  return instant === undefined ? undefined : new Date(instant);
 }
 
 function first<Item, Found>(items: readonly Item[], find: (item: Item) => Found | undefined) {
