@@ -50,6 +50,8 @@ export function createConnectors(options: ConnectorOptions) {
   const store = createConnectorStore(options.people);
   const keys = createConnectorKeys(requests);
   const probes = new Map<string, AbortController>();
+  /** Whoever is signed in, as far as it is known. */
+  let current: string | undefined;
   const keyOf = (userId: string, id: string) => `${userId} ${id}`;
   const running = createRunningConnectors((key) => {
     const [userId = "", id = ""] = key.split(" ");
@@ -141,7 +143,7 @@ export function createConnectors(options: ConnectorOptions) {
 
     followAccount(change: AuthChange) {
       if (change.kind === "signed-out" && change.reason === "token_refresh_failed") return;
-      const current = change.kind === "signed-out" ? "" : change.user?.id;
+      current = change.kind === "signed-out" ? "" : change.user?.id;
       void running.stopAll((key) => !key.startsWith(`${current} `));
     },
 
@@ -211,7 +213,7 @@ export function createConnectors(options: ConnectorOptions) {
     await running.stop(key);
     running.forgive(key);
     const record = await find(userId, id);
-    const transport = await keys.transportOf(userId, record);
+    const transport = await transportToOpen(userId, record);
     try {
       await running.use(
         key,
@@ -230,6 +232,13 @@ export function createConnectors(options: ConnectorOptions) {
     } finally {
       if (probes.get(key) === probing) probes.delete(key);
     }
+  }
+
+  /** Fails where the person has signed out meanwhile: nobody would end what starts now. */
+  async function transportToOpen(userId: string, record: ConnectorRecord): Promise<McpTransport> {
+    const transport = await keys.transportOf(userId, record);
+    if (current !== undefined && current !== userId) throw connectorFailure("DISABLED");
+    return transport;
   }
 
   async function noteOffer(
@@ -256,7 +265,7 @@ export function createConnectors(options: ConnectorOptions) {
   ): Promise<Answer> {
     const record = await find(userId, id);
     if (!record.enabled) throw connectorFailure("DISABLED");
-    const transport = await keys.transportOf(userId, record);
+    const transport = await transportToOpen(userId, record);
     signal.throwIfAborted();
     const stopped = new Promise<never>((_resolve, reject) => {
       signal.addEventListener("abort", () => reject(signal.reason as Error), { once: true });

@@ -200,8 +200,11 @@ it("ends with its person's sign-in, and not while that is only being renewed", a
   const calling = connectors.callTool(test.person.id, id, hang, new AbortController().signal);
   connectors.followAccount({ kind: "signed-out", reason: "token_refresh_failed" });
   expect(await call(id, "echo", { word: "a" })).toEqual({ word: "a" });
+  const begun = connectors.callTool(test.person.id, id, hang, new AbortController().signal);
   connectors.followAccount({ kind: "signed-out", reason: "manual" });
-  await expect(calling).rejects.toThrow();
+  const ended = await Promise.allSettled([calling, begun]);
+  expect(ended.map(({ status }) => status)).toEqual(["rejected", "rejected"]);
+  connectors.followAccount({ kind: "signed-in", user: null, accessToken: "", refreshToken: "" });
 });
 
 it("asks where no box holds a program, and again when something else would start", async () => {
