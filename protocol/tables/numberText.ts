@@ -30,7 +30,7 @@ export function typedNumber(text: string, decimal: DecimalSign): number | undefi
 
 /** A number with its sign of money or share, "¥1,200", "８２．５ %", and as accounts write what is missing, "△3" or "(3)". */
 export function figureIn(text: string): number | undefined {
-  const bare = text.normalize("NFKC").replace(/[A-Z]{0,3}\p{Sc}|[\s%'’円元]/gu, "");
+  const bare = text.normalize("NFKC").replace(/[A-Z]{0,3}\p{Sc}|[\s%'’円元원]/gu, "");
   const figures = withDecimalPoints(bare.replace(/^\((.+)\)$/, "-$1").replace(/^[△▲−]/, "-"));
   return /^[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i.test(figures) ? Number(figures) : undefined;
 }

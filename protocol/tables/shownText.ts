@@ -95,15 +95,23 @@ export function formatNumberFieldValue(
       useGrouping: grouping,
       ...(type === "percent" && { style: "percent" }),
       ...(type === "number" && decimals && { minimumFractionDigits: Math.min(decimals, 15) }),
-      ...(type === "currency" && { minimumFractionDigits: 2 }),
-      ...(type === "currency" && currency && moneyStyle(currency)),
+      ...(type === "currency" && { minimumFractionDigits: hasCents(currency, language) ? 2 : 0 }),
+      ...(type === "currency" && currency && !isUnit(currency) && moneyStyle(currency)),
     });
     // making one takes a hundred times as long as using it
     formats.set(key, format);
   }
   const text = format.format(value);
+  if (type === "currency" && isUnit(currency)) return text + currency;
   return type === "currency" && currency ? text.replace("€", () => currency) : text;
 }
+
+/** Won and yen have no smaller coins. */
+export const hasCents = (currency = "", language: string): boolean =>
+  !/^(?:[₩원円₫]|KRW|JPY|VND)$/.test(currency) && !(currency === "¥" && language.startsWith("ja"));
+
+/** A word that stands behind its amount: "12,000원". */
+const isUnit = (currency = ""): boolean => /^[元円원]$/.test(currency);
 
 /** Signs that no code tells, such as "kr", take the place of another one. */
 const moneyStyle = (currency: string): Intl.NumberFormatOptions => ({

@@ -1,7 +1,7 @@
 const PLAIN = /^[+-]?\d+(?:\.\d+)?(?:e[+-]?\d+)?$/i;
 /** "¥1,234.50", "NT$5", "(5)", "12 %", "1 234,5 EUR": sign, currency, figures, and what stands behind them. */
 const DRESSED =
-  /^(\()?\s*([+\-−])?\s*(?:[A-Z]{0,3}\p{Sc}|[A-Z]{3}\s)?\s*([+\-−])?([\d.,'’\s]*\d)\s*(%|[A-Z]{0,3}\p{Sc}|[A-Z]{3}|元)?\s*\)?$/u;
+  /^(\()?\s*([+\-−])?\s*(?:[A-Z]{0,3}\p{Sc}|[A-Z]{3}\s)?\s*([+\-−])?([\d.,'’\s]*\d)\s*(%|[A-Z]{0,3}\p{Sc}|[A-Z]{3}|[元円원])?\s*\)?$/u;
 /** Figures in groups of three, of which none begins with 0: "0,125" is no 125. */
 const FIGURES = {
   point: /^(?:[1-9]\d{0,2}(?:[,'’\s]\d{3})+|\d*)(?:\.\d+)?$/,
@@ -31,16 +31,29 @@ const exact = (text: string, number: number) =>
 
 /** The sign or code beside an amount, such as "€", "NT$" or "CHF". */
 export const currencyIn = (text: string): string | undefined =>
-  /[A-Z]{0,3}\p{Sc}|[A-Z]{3}|元/u.exec(text)?.[0];
+  /[A-Z]{0,3}\p{Sc}|[A-Z]{3}|[元円원]/u.exec(text)?.[0];
 
 /** As people write them, and spreadsheets in their languages. */
 const MARKS: ReadonlyMap<string, boolean> = new Map([
   ...["true", "yes", "是", "ja", "wahr", "oui", "vrai", "sí", "verdadero", "はい", "예", "✓", "☑", "√"].map(
     (word) => [word, true] as const,
   ),
-  ...["false", "no", "否", "nein", "falsch", "non", "faux", "falso", "いいえ", "아니요", "✗", "☐", "×"].map(
-    (word) => [word, false] as const,
-  ),
+  ...[
+    "false",
+    "no",
+    "否",
+    "nein",
+    "falsch",
+    "non",
+    "faux",
+    "falso",
+    "いいえ",
+    "아니요",
+    "아니오",
+    "✗",
+    "☐",
+    "×",
+  ].map((word) => [word, false] as const),
 ]);
 
 /** Lists have a dash where there is no number or day; accounts write it beside a currency. */

@@ -19,6 +19,8 @@ it.each<[FieldType, FieldOptions, unknown, string]>([
   ["number", {}, 1234.5, "1,234.5"],
   ["number", {}, "many", "many"],
   ["currency", {}, 3, "3.00"],
+  ["currency", { currency: "₩" }, 12000, "₩12,000"],
+  ["currency", { currency: "원" }, -12000, "-12,000원"],
   ["percent", {}, 0.073, "7.3%"],
   // a day is the same day for everybody
   ["date", SHANGHAI, "2027-03-01", "3/1/2027 00:00"],

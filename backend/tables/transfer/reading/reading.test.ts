@@ -75,6 +75,7 @@ it.each<[cells: FileCell[], file: Partial<Habits>, expected: Partial<ColumnSurve
   [["1 250,50 €", "0"], {}, { field_type: "currency", writing: "decimal_comma", form: { currency: "€" } }],
   [["CHF 5.00", "CHF 7.50"], {}, { field_type: "currency", form: { currency: "CHF" } }],
   [["NT$12,000", "NT$ 8,000", "NT$ -"], {}, { field_type: "currency", form: { currency: "NT$" } }],
+  [["12,000원", "-5,000 원"], {}, { field_type: "currency", form: { currency: "원" } }],
   [["5.00 €", "$7.50"], {}, { field_type: "text" }],
   [["5.00 €", "-", "- €"], {}, { field_type: "currency", form: { currency: "€" } }],
   [["2027-01-31", "–"], {}, { field_type: "date" }],

@@ -2,7 +2,7 @@ import { cellText } from "#protocol/tables/cellText.ts";
 import { classOfField } from "#protocol/tables/fieldTypes.ts";
 import type { CellValue } from "#protocol/tables/model.ts";
 import type { DecimalSign } from "#protocol/tables/numberText.ts";
-import { formatNumberFieldValue, shownText } from "#protocol/tables/shownText.ts";
+import { formatNumberFieldValue, hasCents, shownText } from "#protocol/tables/shownText.ts";
 import type { StoredField } from "../../fields.ts";
 import type { SheetCell } from "./xlsxFile.ts";
 
@@ -84,8 +84,10 @@ export function amountFormat({ field_type, options }: StoredField, language: str
   const { currency } = options;
   if (!currency) return "#,##0.00";
   const sign = `"${currency.replaceAll('"', "")}"`;
-  const isBehind = /^\d/.test(formatNumberFieldValue(1, "currency", language, options));
-  return isBehind ? `#,##0.00 ${sign}` : `${sign}#,##0.00`;
+  const figures = hasCents(currency, language) ? "#,##0.00" : "#,##0";
+  const shown = formatNumberFieldValue(1, "currency", language, options);
+  if (!/^\d/.test(shown)) return sign + figures;
+  return /\s/.test(shown) ? `${figures} ${sign}` : figures + sign;
 }
 
 /** Writes cells for a workbook, which tells numbers, days and texts apart. `format` is that of the field's amounts, or -1. */
