@@ -1,7 +1,13 @@
 import { expect, it } from "vitest";
 import type { HistoryItem, HistoryOperation } from "#protocol/api/table.ts";
 import type { TableField } from "#protocol/tables/model.ts";
-import { buildRecordChangeSummaries, groupOperations, mergeFieldChanges, valuesEqual } from "./changeLog.ts";
+import {
+  buildRecordChangeSummaries,
+  groupOperations,
+  mergeFieldChanges,
+  valuesEqual,
+  whatWasDone,
+} from "./changeLog.ts";
 
 const item = (before: unknown, after: unknown, field_key = "f"): HistoryItem => ({
   field_key,
@@ -45,6 +51,21 @@ it("shows what belongs together as one entry, where its latest change stands", (
     ["3", 1, ["r1"]],
     ["2", 1, ["r1"]],
   ]);
+});
+
+it.each([
+  [["field_create", "import", "update r1"], "import"],
+  [["create r1", "update r2"], "update"],
+  [["create r1", "update r1"], "create"],
+  [["field_update", "update r1"], "field_update"],
+])("calls %j done at once %s", (done, name) => {
+  const [group] = groupOperations(
+    done.map((one, at) => {
+      const [action = "", record_id] = one.split(" ");
+      return { ...operation(`${at}`, at, "a", [item("A", "B")], record_id), action, action_display: action };
+    }),
+  );
+  expect(whatWasDone(group!)).toBe(name);
 });
 
 it("tells the way from the first value to the last, for each record, also when all happened at once", () => {

@@ -69,6 +69,17 @@ function buildOperationGroup(operations: readonly HistoryOperation[]): Operation
   };
 }
 
+/** What a group is called by. An import makes its fields first; who adds a row may have edited others with it. */
+export function whatWasDone({ operations, action, action_display }: OperationGroup): string {
+  const made = new Set(operations.flatMap((one) => (one.action === "create" ? one.record_id : [])));
+  const main =
+    operations.find((one) => one.action === "import") ??
+    (action === "create"
+      ? operations.find((one) => one.action === "update" && !made.has(one.record_id))
+      : undefined);
+  return main?.action_display ?? action_display;
+}
+
 /** Sums up operations for each cell: from what was there at first to what is there in the end. */
 export function mergeFieldChanges(operations: readonly HistoryOperation[]): FieldChange[] {
   const merged = new Map<string, FieldChange>();

@@ -4,7 +4,7 @@ import { type SavedVersion, TABLE_VERSION, UNDO_REDO } from "#protocol/api/table
 import { apiService } from "#src/services/api.ts";
 import i18n from "#src/services/i18n.ts";
 import { labelled } from "#src/services/phrases.ts";
-import { groupOperations, type OperationGroup } from "#src/tables/data/changeLog.ts";
+import { groupOperations, type OperationGroup, whatWasDone } from "#src/tables/data/changeLog.ts";
 import type { TableSession } from "#src/tables/data/types.ts";
 import { late } from "#src/ui/late.ts";
 import type { TitledVersion, VersionSource } from "#src/versions/versionSource.ts";
@@ -126,7 +126,9 @@ function ofGroup(group: OperationGroup, is_current: boolean): TitledVersion {
 }
 
 /** What a version is called: "Edited records (3)", or the one record or field by its name. */
-function titleOf({ action_display: done, operations, changes }: OperationGroup): string {
+function titleOf(group: OperationGroup): string {
+  const { operations, changes } = group;
+  const done = whatWasDone(group);
   const { group_count, record_title: title } = operations[0]!;
   const fields = new Set(changes.flatMap(({ changeKind, fieldName }) => (changeKind ? fieldName : [])));
   const count = title ? group_count : Math.max(group_count, fields.size);
