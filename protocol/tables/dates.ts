@@ -164,9 +164,15 @@ function dayWithMonth(text: string): [whole: string, year: string, month: number
   return found.length === 1 ? [text, wholeYear(year), found[0]! + 1, (first ?? last)!] : undefined;
 }
 
-/** "27" as "2027", "98" as "1998". */
-export const wholeYear = (year: string): string =>
-  year.length === 4 ? year : String(Number(year) + (Number(year) < 70 ? 2000 : 1900));
+/** How far ahead people write years in two figures: more often they are those of births. */
+const YEARS_AHEAD = 10;
+
+/** "27" as "2027", "61" as "1961". */
+export function wholeYear(year: string): string {
+  if (year.length === 4) return year;
+  const latest = new Date().getFullYear() + YEARS_AHEAD;
+  return String(latest - ((latest - Number(year)) % 100));
+}
 
 /** Signs of a time that isn't written "14:30". */
 const TIME_WORDS = /[시時时点點전후午]|[ap]\.? ?m\b/i;

@@ -31,6 +31,8 @@ it.each<[text: string, point: number | undefined, comma: number | undefined]>([
 it.each([
   ["5.1.2027", "2027-01-05", undefined],
   ["2/3/27 9:05 PM", "2027-03-02 21:05:00", "2027-02-03 21:05:00"],
+  // of a birth rather than of a day far ahead
+  ["5.3.61", "1961-03-05", undefined],
   ["31.02.2027", undefined, undefined],
   ["1/2.2027", undefined, undefined],
 ])("reads the day %s", (text, dayFirst, monthFirst) => {
