@@ -1,4 +1,6 @@
 import { CURRENT_VIEW, SELECTION, sqlNames } from "#protocol/tables/sqlNames.ts";
+import { zoneOfField } from "#protocol/tables/dates.ts";
+import { classOfField } from "#protocol/tables/fieldTypes.ts";
 import type { SqlRequest } from "#protocol/api/table.ts";
 import type { Backend } from "../../core/backend.ts";
 import type { Actor } from "../../core/resourceDesk.ts";
@@ -19,7 +21,7 @@ import type { TableCopy } from "./sqlProcess.ts";
 export async function copiesFor(
   backend: Backend,
   who: Actor,
-  { organization_id: organizationId, sql, selection, view }: SqlRequest,
+  { organization_id: organizationId, sql, selection, view, by_clock: isByClock }: SqlRequest,
 ): Promise<{ copies: TableCopy[]; tables: string[] }> {
   const tables = listTables(backend, who, { organizationId });
   const names = sqlNames(tables);
@@ -65,6 +67,8 @@ export async function copiesFor(
       };
     }
     const cell = cellOf(field);
+    if (isByClock && classOfField(field.field_type) === "date")
+      return { text: `by_clock(${cell}, ?)`, values: [zoneOfField(field)] };
     const people = (ids: string) => ({
       text: `(SELECT json_group_array(coalesce(members.nickname, users.nickname))
         FROM json_each(${ids}) AS person JOIN source.users AS users ON users.id = person.value

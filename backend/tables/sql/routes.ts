@@ -10,6 +10,7 @@ const request = z.object({
   sql: z.string().min(1).max(100_000),
   selection: z.object({ table_id: z.string(), record_ids: z.array(z.string()).max(10_000) }).optional(),
   view: z.object({ id: z.string(), query: viewQuery.optional() }).optional(),
+  by_clock: z.boolean().optional(),
 });
 
 /** Queries in SQL, by which agents read and change tables. */

@@ -65,6 +65,26 @@ it("queries join tables by their names, with people's names and the ids of linke
   ]);
 });
 
+it("tells agents times as people see them, so that a morning in Seoul isn't the evening before", async () => {
+  const visits = await client.createTable(ann, { name: "Visits" });
+  const zoned = (date: string, time: string) => ({ formatting: { date, time, timeZone: "Asia/Seoul" } });
+  const fields = [
+    { name: "At", field_type: "date", options: zoned("", "HH:mm") },
+    { name: "Day", field_type: "date" },
+    { name: "Made", field_type: "created_time", options: zoned("", "HH:mm") },
+  ];
+  await client.send(ann, "POST", FIELD.BULK_CREATE(visits.id), { fields });
+  await client.fill(ann, visits, { At: "2027-01-03 08:10", Day: "2027-01-03" }, {});
+  const sql = "SELECT At, date(At), Day, length(Made) FROM Visits";
+  const rowsOf = async (by_clock: boolean) =>
+    (await client.send(ann, "POST", TABLE_QUERY.SQL, { organization_id, sql, by_clock })).data!.rows;
+  expect(await rowsOf(true)).toEqual([
+    ["2027-01-03 08:10:00", "2027-01-03", "2027-01-03", 19],
+    [null, null, null, 19],
+  ]);
+  expect((await rowsOf(false))[0]).toEqual(["2027-01-02T23:10:00.000Z", "2027-01-02", "2027-01-03", 24]);
+});
+
 it("queries what somebody sees in a view, with what isn't saved in it, and only of tables that they may read", async () => {
   const [title, amount] = await client.fieldsOf(ann, orders);
   const least = (value: number) => ({ id: "", field_id: amount!.id, operator: "gte", value });

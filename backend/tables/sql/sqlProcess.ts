@@ -2,6 +2,7 @@
 import { constants, DatabaseSync, type SQLInputValue } from "node:sqlite";
 import { pathToFileURL } from "node:url";
 import { isMainThread, parentPort, Worker } from "node:worker_threads";
+import { clockAt } from "#protocol/tables/dates.ts";
 
 /** What a query sees of one table. All texts but the names are put together from fixed pieces and whole numbers. */
 export interface TableCopy {
@@ -55,6 +56,7 @@ function outcomeOf({ database, copies, sql }: SqlJob): SqlOutcome {
     connection.prepare("ATTACH ? AS source").run(`${pathToFileURL(database).href}?mode=ro`);
     // what a query sorts counts as its memory, and fills nobody's disk
     connection.exec("PRAGMA temp_store = MEMORY; BEGIN");
+    connection.function("by_clock", { deterministic: true }, byClock);
     for (const copy of copies) copyTable(connection, copy);
     connection.exec("COMMIT");
     connection.exec("DETACH source");
@@ -63,6 +65,12 @@ function outcomeOf({ database, copies, sql }: SqlJob): SqlOutcome {
   } catch (error) {
     return { refusal: (error as Error).message };
   }
+}
+
+/** A time as the clocks of a zone show it, in the form of SQLite's own; days stay as they are. */
+function byClock(time: unknown, zone: unknown): SQLInputValue {
+  const instant = typeof time === "string" && time.length > 10 ? Date.parse(time) : Number.NaN;
+  return Number.isNaN(instant) ? (time as SQLInputValue) : clockAt(instant, String(zone)).replace("T", " ");
 }
 
 const READING = new Set([

@@ -14,11 +14,13 @@ import {
 } from "#protocol/api/table.ts";
 import { withQuery } from "#protocol/api/path.ts";
 import { PRIMARY_FIELD_ALLOWED_TYPES } from "#protocol/tables/fieldTypes.ts";
+import { clockAt, ownTimeZone } from "#protocol/tables/dates.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { FilterRule } from "#protocol/tables/model.ts";
 import { sqlNames } from "#protocol/tables/sqlNames.ts";
 import { readInside } from "../../files/inside.ts";
 import type { ToolResult } from "#protocol/agent/toolResults.ts";
+import { zoneOfPerson } from "../../core/localTime.ts";
 import type { OwnRequests } from "../../requests/ownRequests.ts";
 import type { Access, CheckJob, RunRef, Tool, ToolJob, ToolSurroundings } from "../contracts.ts";
 import { ToolFailure } from "./failure.ts";
@@ -152,14 +154,20 @@ export function tableTools(
   const query: Tool<z.infer<typeof inputs.query>> = {
     name: "sql_query",
     description:
-      "Reads tables of Norvane by one SELECT of SQLite, also over several. Each has a column id; choices, people and links (ids) stand in JSON lists.",
+      "Reads tables of Norvane by one SELECT of SQLite, also over several. Each has a column id; choices, people and links (ids) stand in JSON lists. Times are those that people see.",
     input: inputs.query,
     access: () => [reading],
     async run({ sql }, { run, signal }) {
       const { userId, organizationId: organization_id } = run.session;
       const selection = lastSelection(await messages(run));
       const view = seenView.safeParse(placeOfPerson(run)).data;
-      const body = { organization_id, sql, ...(selection && { selection }), ...(view && { view }) };
+      const body = {
+        organization_id,
+        sql,
+        by_clock: true,
+        ...(selection && { selection }),
+        ...(view && { view }),
+      };
       const found = await requests
         .call(userId, TABLE_QUERY.SQL, { method: "POST", body, signal })
         .catch(explain);
@@ -290,7 +298,11 @@ export function tableTools(
           ...asking(job),
         })
         .catch(explain);
-      const samples = sample_records.map((record) => ({ id: record.id, ...record.fields }));
+      const zone = zoneOfPerson(placeOfPerson(job.run)) ?? ownTimeZone();
+      const samples = sample_records.map(({ id: record, fields }) => ({
+        id: record,
+        ...Object.fromEntries(Object.entries(fields).map(([name, value]) => [name, byClock(value, zone)])),
+      }));
       const table = answer.updated_count === undefined ? {} : await tableOf(table_id, job);
       return { success: true, data: { ...answer, ...table, sample_records: samples } };
     },
@@ -518,6 +530,12 @@ const seenView = z
 type WriteJob = Pick<ToolJob, "run" | "signal"> & { isTrial?: boolean };
 
 /** The actor in whose name an agent changes tables: its changes bear its run. */
+/** A time as the person's clocks show it; anything else as it is. */
+const byClock = (value: unknown, zone: string): unknown =>
+  typeof value === "string" && /^\d{4}-\d\d-\d\dT[\d:.]+Z$/.test(value)
+    ? clockAt(Date.parse(value), zone).slice(0, 16).replace("T", " ")
+    : value;
+
 const asking = ({ run, signal }: { run: RunRef; signal: AbortSignal }) => ({ run, signal });
 
 const explain = explainAs("table or record");

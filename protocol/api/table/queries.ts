@@ -18,6 +18,8 @@ export interface SqlRequest {
   selection?: { table_id: string; record_ids: string[] };
   /** The view whose records stand in the table `current_view`, as somebody sees it. */
   view?: { id: string; query?: ViewRecordsQuery };
+  /** Has times read as the clocks of their fields show them, "2027-01-31 09:30:00". Else they are ISO 8601, in UTC. */
+  by_clock?: boolean;
 }
 
 export interface SqlAnswer {
