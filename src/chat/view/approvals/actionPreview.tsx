@@ -4,6 +4,7 @@ import { isRecord, text } from "#src/bridge/values.ts";
 import type { TextKey } from "#src/locales/textKey.ts";
 import { getToolCardDefinition } from "#src/chat/runtime/toolCards.tsx";
 import type { ApprovalActionRequest } from "#src/chat/runtime/types.ts";
+import { cx } from "#src/ui/className.ts";
 import { Code } from "#src/ui/code.tsx";
 import { layOut } from "../tools/changes.ts";
 import { languageOf } from "../tools/fileCardHeader.tsx";
@@ -80,7 +81,7 @@ export function ActionPreview({ toolName, input, showPath, replaces }: ActionPre
   if (slides) {
     const { pages: _, theme: __, ...rest } = input;
     const named = slides.map((words, at) => [t("approval.field.slide", { number: at + 1 }), words]);
-    return <Arguments input={{ ...rest, ...Object.fromEntries(named) }} labels={LABELS} />;
+    return <Arguments isProse input={{ ...rest, ...Object.fromEntries(named) }} labels={LABELS} />;
   }
   const slideEdits = toolName === "edit_slides" && proposedSlideEdits(input["edits"]);
   if (slideEdits) {
@@ -93,7 +94,8 @@ export function ActionPreview({ toolName, input, showPath, replaces }: ActionPre
     );
   }
   const plan = toolName === "project_tasks_create" && proposedTasks(input["tasks"]);
-  if (plan) return <Arguments input={Object.fromEntries(plan.map((words, at) => [`${at + 1}.`, words]))} />;
+  if (plan)
+    return <Arguments isProse input={Object.fromEntries(plan.map((words, at) => [`${at + 1}.`, words]))} />;
   const records = proposedRecords(toolName, input);
   if (records) {
     const { records: _, data: __, record_id: ___, record_ids: ____, ...rest } = input;
@@ -120,7 +122,7 @@ export function ActionPreview({ toolName, input, showPath, replaces }: ActionPre
     return <Arguments input={{ [isDeck ? "slide_id" : "exported_id"]: id, ...rest }} labels={LABELS} />;
   }
   const words = getToolCardDefinition(toolName)?.inWords?.(input);
-  if (words) return <Arguments input={words} />;
+  if (words) return <Arguments isProse input={words} />;
   if (!path || !FILE_TOOLS.includes(toolName))
     return <Arguments input={input} labels={LABELLED.includes(toolName) ? LABELS : {}} />;
   return (
@@ -175,7 +177,14 @@ function Proposal({ toolName, input, replaces }: Omit<ActionPreviewProps, "showP
   );
 }
 
-function Arguments({ input, labels = {} }: { input: ActionPreviewProps["input"]; labels?: Labels }) {
+interface ArgumentsProps {
+  input: ActionPreviewProps["input"];
+  labels?: Labels;
+  /** Whether the values are written for people. */
+  isProse?: boolean;
+}
+
+function Arguments({ input, labels = {}, isProse = false }: ArgumentsProps) {
   const { t } = useTranslation("chat");
   const { explanation: _, ...rest } = input;
   const entries = Object.entries(rest);
@@ -201,7 +210,7 @@ function Arguments({ input, labels = {} }: { input: ActionPreviewProps["input"];
           ) : (
             <>
               <dt className="text-muted">{labels[name] ? t(labels[name]) : name}</dt>
-              <dd className="font-mono [overflow-wrap:anywhere] whitespace-pre-wrap">
+              <dd className={cx("[overflow-wrap:anywhere] whitespace-pre-wrap", !isProse && "font-mono")}>
                 {withoutDisguise(asText(value))}
               </dd>
             </>
