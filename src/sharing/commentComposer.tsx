@@ -18,7 +18,7 @@ import {
 import { ChosenImages, ImageButton, useCommentImages } from "./comments/commentImages.tsx";
 import { caretToEnd } from "#src/ui/editing.ts";
 import { MentionField } from "./comments/mentionField.tsx";
-import { mentionedIn, textOf } from "./comments/segments.ts";
+import { mentionedIn, textOf, writtenBehind } from "./comments/segments.ts";
 import { useUserCard } from "./comments/userCard.tsx";
 
 export interface CommentComposerProps {
@@ -111,7 +111,11 @@ export function CommentComposer(props: CommentComposerProps) {
         ...(replyTo && { parent_id: replyTo.id }),
         ...(images.length > 0 && { attachment_ids: images.map(({ file_id }) => file_id) }),
       });
-      changeDraft(() => NO_DRAFT);
+      changeDraft((now) => ({
+        segments: writtenBehind(segments, now.segments),
+        replyTo: now.replyTo?.id === replyTo?.id ? null : now.replyTo,
+        images: now.images?.filter(({ file_id }) => !images.some((sent) => sent.file_id === file_id)) ?? [],
+      }));
     } catch (failure) {
       const isLost = failure instanceof ApiError && failure.status === 0;
       setError(
@@ -155,7 +159,8 @@ export function CommentComposer(props: CommentComposerProps) {
         candidates={candidates}
         onMentionQuery={onMentionQuery}
         placeholder={placeholder}
-        isBusy={isBusy}
+        // what is written on a changed comment would go with its field
+        isBusy={isBusy && isForEditing}
         onEnter={() => void submit()}
         onShowUser={showUser}
         onFiles={addImages}

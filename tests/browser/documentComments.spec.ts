@@ -72,9 +72,13 @@ test("a comment stays at its words while the other writes around them, and both 
   await theirs.getByRole("button", { name: /Ada 在「Booking」的评论中提到了你/ }).click();
   await expect(cards(theirs)).toContainText("For regulars, too?");
   await expect(marks(theirs)).toHaveText("a single question");
-  await cards(theirs).getByRole("textbox", { name: "回复" }).fill("They know what they want.");
+  const answer = cards(theirs).getByRole("textbox", { name: "回复" });
+  await answer.fill("They know what they want.");
   await theirs.keyboard.press("Enter");
+  // while the answer is on its way
+  await theirs.keyboard.type("Mostly");
   await expect(cards(page)).toContainText("They know what they want.");
+  await expect(answer).toHaveText("Mostly");
 
   // in front of the words, and then a new paragraph with them
   await selectWords(theirs, "The new form", 13, 0);

@@ -23,10 +23,10 @@ export function NewComment({ comments }: { comments: DocumentComments }) {
   }, [focusRequest]);
   const quote = place?.selected_text ?? selected;
   const submit = async (comment: CreateCommentRequest) => {
-    await create(comment, place);
     // on with the text, behind the words
     const hasKeyboard = box.current?.contains(document.activeElement);
     if (place && hasKeyboard) returnToText();
+    await create(comment, place);
   };
   const leave = () => {
     // also when the whole window is left, the field keeps the keyboard

@@ -9,6 +9,22 @@ export type CommentSegment = { text: string } | { candidate: MentionCandidate };
 /** A text as its field shows it: a mention is its "@" and the name. */
 export const textOf = (segments: readonly CommentSegment[]): string => segments.map(wordsOf).join("");
 
+/** What somebody has written on behind words that were sent; all of it when those were changed meanwhile. */
+export function writtenBehind(
+  sent: readonly CommentSegment[],
+  now: readonly CommentSegment[],
+): readonly CommentSegment[] {
+  let left = textOf(sent).length;
+  if (!textOf(now).startsWith(textOf(sent))) return now;
+  return now.flatMap((segment) => {
+    const words = wordsOf(segment);
+    const start = Math.min(left, words.length);
+    left -= start;
+    if (start === 0) return segment;
+    return start < words.length ? { text: words.slice(start) } : [];
+  });
+}
+
 /** What somebody has written before, to be changed. */
 export const segmentsOf = (
   { body, mention_user_ids }: Pick<CommentRecord, "body" | "mention_user_ids">,
