@@ -1,6 +1,6 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { CHAT, type ChatSession } from "#protocol/api/chat.ts";
 import { LLM_ORGANIZATION } from "#protocol/api/llm.ts";
 import { startTestBackend, type TestBackend } from "../testing.ts";
@@ -12,15 +12,17 @@ afterEach(() => backend.close());
 /** A service that thinks of a name until the test lets it answer. */
 async function startSlowService() {
   const asked = new Array<() => void>();
+  let left = 0;
   const server = createServer((request, response) => {
     if (!request.url?.endsWith("/chat/completions"))
       return response.end(JSON.stringify({ data: [{ id: "slow" }] }));
+    response.once("close", () => response.writableEnded || left++);
     const message = { role: "assistant", content: "The model’s" };
     return asked.push(() => response.end(JSON.stringify({ choices: [{ message }] })));
   });
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`;
-  return { url, asked, close: () => void server.close() };
+  return { url, asked, left: () => left, close: () => void server.close() };
 }
 
 it("a task keeps the name that the person gave while a model thought of one", async () => {
@@ -56,5 +58,12 @@ it("a task keeps the name that the person gave while a model thought of one", as
   // its answer came last
   await expect.poll(() => titleOf(unnamed)).toBe("The model’s");
   expect(await titleOf(named)).toBe("My own");
+
+  const errors = vi.spyOn(console, "error");
+  await begin();
+  await expect.poll(() => service.asked).toHaveLength(3);
+  await backend.crash();
+  expect(service.left(), "nobody waits for a name once the backend ends").toBe(1);
+  expect(errors).not.toHaveBeenCalled();
   service.close();
 });

@@ -39,7 +39,8 @@ export function generateTitle(
     sessionId,
   })
     .catch((error: unknown) => {
-      console.warn("[backend] no model has named the session:", error);
+      if (!backend.jobs.ending.aborted)
+        console.warn("[backend] no model has named the session:", error);
       return "";
     })
     .then((title) => store(titleFromText(title) || firstLine))

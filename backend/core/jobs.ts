@@ -56,17 +56,21 @@ export function createJobs(db: Database, now: () => number) {
       VALUES (${id}, ${kind}, ${userId}, 'running', ${about ? JSON.stringify(about) : null}, ${isoTime(now())})`;
     return id;
   };
-  const attend = (work: Promise<unknown>) => {
+  const attend = <Result>(work: Promise<Result>): Promise<Result> => {
     const ended: Promise<void> = work.then(
       () => void running.delete(ended),
       () => void running.delete(ended),
     );
     running.add(ended);
+    return work;
   };
 
   return {
     /** Aborted once the backend ends, before its database closes; for work that is no job. */
     ending: ending.signal,
+
+    /** Has the end wait for work that is no job, and that `ending` breaks off. */
+    attend,
 
     /** Begins the work and answers the job's id. The result is kept as JSON. */
     start<Result>(
@@ -89,7 +93,7 @@ export function createJobs(db: Database, now: () => number) {
           db.run`UPDATE jobs SET state = 'failed', failure = ${JSON.stringify([code, text, details])}
             WHERE id = ${id}`;
         });
-      attend(done);
+      void attend(done);
       return id;
     },
 
@@ -110,8 +114,7 @@ export function createJobs(db: Database, now: () => number) {
         },
         (error) => Promise.reject(ending.signal.aborted ? jobFailure("JOB_INTERRUPTED") : error),
       );
-      attend(done);
-      return done;
+      return attend(done);
     },
 
     /** Mends what is left of `run`, one after the other. To be called once at the start. */
@@ -132,7 +135,7 @@ export function createJobs(db: Database, now: () => number) {
           );
         }
       };
-      attend(mendAll());
+      void attend(mendAll());
     },
 
     /** Finds a job, only for the person who began it. */

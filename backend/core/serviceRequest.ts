@@ -66,7 +66,8 @@ const MAX_ANSWER = 16 * 1024 * 1024;
 
 /** Sends a small request and reads its JSON answer; fails with a `ServiceError`. */
 export async function askService<Answer>(request: ServiceRequest, timeoutMs: number): Promise<Answer> {
-  const signal = AbortSignal.timeout(timeoutMs);
+  const timeout = AbortSignal.timeout(timeoutMs);
+  const signal = request.signal ? AbortSignal.any([timeout, request.signal]) : timeout;
   let status: number | undefined;
   let text = "";
   try {
@@ -79,7 +80,7 @@ export async function askService<Answer>(request: ServiceRequest, timeoutMs: num
     }
   } catch (error) {
     if (error instanceof ServiceError) throw error;
-    if (signal.aborted) throw new ServiceError("TIMEOUT", `No answer within ${timeoutMs / 1000} s.`);
+    if (timeout.aborted) throw new ServiceError("TIMEOUT", `No answer within ${timeoutMs / 1000} s.`);
     throw new ServiceError("NETWORK", error instanceof Error ? error.message : String(error));
   }
   if (status !== 200) throw errorOf(status ?? 0, text);

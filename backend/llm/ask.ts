@@ -37,14 +37,19 @@ export async function askModel(
   const connection = connectionTo(backend, found.provider);
   const about = { organization_id: organizationId, scene, ...(sessionId && { session_id: sessionId }) };
   const use = beginUse(backend, { userId, ...found, about, reads: () => estimateRead(prompt) });
-  let figures: Figures | null = null;
-  try {
-    const answer = await askForText(connection, found.model.model_name, prompt, { timeoutMs, maxTokens });
-    ({ figures } = answer);
-    return answer.text;
-  } finally {
-    use.end(figures);
-  }
+  const { ending, attend } = backend.jobs;
+  const ask = async () => {
+    let figures: Figures | null = null;
+    try {
+      const limits = { timeoutMs, maxTokens, signal: ending };
+      const answer = await askForText(connection, found.model.model_name, prompt, limits);
+      ({ figures } = answer);
+      return answer.text;
+    } finally {
+      use.end(figures);
+    }
+  };
+  return attend(ask());
 }
 
 function pickModel(

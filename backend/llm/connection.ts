@@ -15,7 +15,7 @@ export interface Connection {
 export function ask<Answer>(
   connection: Connection,
   path: string,
-  timeoutMs: number,
+  { timeoutMs, signal }: { timeoutMs: number; signal?: AbortSignal },
   body?: object,
 ): Promise<Answer> {
   const { base_url, key, allowPrivate } = connection;
@@ -26,6 +26,7 @@ export function ask<Answer>(
       method: body ? "POST" : "GET",
       headers: { ...(key && authorize(key)), ...(body && { "content-type": "application/json" }) },
       ...(body && { body: JSON.stringify(body) }),
+      ...(signal && { signal }),
       allowPrivate,
     },
     timeoutMs,

@@ -30,7 +30,9 @@ const NOT_FOR_CHAT =
 export async function offeredModels(connection: Connection): Promise<OfferedModel[]> {
   const service = serviceOf(connection);
   const { modelsPath } = LANGUAGES[service.protocol];
-  const answer = await ask<{ data?: ListedModel[]; models?: ListedModel[] }>(connection, modelsPath, TIMEOUT);
+  const answer = await ask<{ data?: ListedModel[]; models?: ListedModel[] }>(connection, modelsPath, {
+    timeoutMs: TIMEOUT,
+  });
   const listed = Array.isArray(answer) ? (answer as ListedModel[]) : (answer.data ?? answer.models);
   if (!Array.isArray(listed)) throw new ServiceError("UNKNOWN", "The service doesn’t list its models.", 200);
 
@@ -52,11 +54,11 @@ export async function askForText(
   connection: Connection,
   model: string,
   prompt: string,
-  { timeoutMs, maxTokens }: { timeoutMs: number; maxTokens?: number | undefined },
+  limits: { timeoutMs: number; maxTokens?: number | undefined; signal?: AbortSignal },
 ): Promise<{ text: string; figures: Figures }> {
   const language = LANGUAGES[serviceOf(connection).protocol];
-  const { path, body } = language.ask(model, prompt, maxTokens);
-  const answer = await ask<never>(connection, path, timeoutMs, body);
+  const { path, body } = language.ask(model, prompt, limits.maxTokens);
+  const answer = await ask<never>(connection, path, limits, body);
   const text = language.readText(answer);
   if (typeof text !== "string") throw new ServiceError("UNKNOWN", "The answer holds no text.", 200);
   const told = readFigures(answer);

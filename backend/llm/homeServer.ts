@@ -24,7 +24,7 @@ const USUAL_TOKENS = 4_096;
 export async function askHome(connection: Connection, name: string): Promise<HomeModel | null> {
   const root = { ...connection, base_url: new URL(connection.base_url).origin };
   const quietly = <Answer>(path: string, body?: object) =>
-    ask<Answer>(root, path, TIMEOUT, body).catch(() => null);
+    ask<Answer>(root, path, { timeoutMs: TIMEOUT }, body).catch(() => null);
 
   const [shown, running, listed, props] = await Promise.all([
     quietly<OllamaModel>("/api/show", { model: name }),

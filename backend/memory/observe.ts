@@ -36,17 +36,13 @@ interface Conversation {
  */
 export function observeConversations(backend: Backend, noted: (owner: Owner) => void): () => void {
   const { db, hooks, now } = backend;
+  const { ending } = backend.jobs;
   let isAtWork = false;
   let isWanted = false;
-  let isClosed = false;
   hooks.on("runChanged", ({ run }) => {
     if ((ENDED_RUN_STATUSES as readonly string[]).includes(run.status)) db.afterCommit(() => void look());
   });
-  const endLooking = every(LOOKS_EVERY, () => void look());
-  return () => {
-    isClosed = true;
-    endLooking();
-  };
+  return every(LOOKS_EVERY, () => void look());
 
   /** Looks at conversations one after another: people's own questions to their models come first. */
   async function look() {
@@ -57,11 +53,11 @@ export function observeConversations(backend: Backend, noted: (owner: Owner) => 
       isWanted = false;
       for (const conversation of dueConversations(backend)) {
         await observe(backend, conversation, noted).catch((error: unknown) => {
-          if (isClosed) return;
+          if (ending.aborted) return;
           console.warn("[backend] no notes could be taken:", error);
           keepProgress(backend, conversation, { tried_at: isoTime(now()) });
         });
-        if (isClosed) return;
+        if (ending.aborted) return;
       }
     }
     isAtWork = false;

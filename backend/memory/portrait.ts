@@ -22,7 +22,7 @@ const ENOUGH_NOTES = 10;
 export function createPortraits(backend: Backend) {
   const { db, now } = backend;
   const isAsked = new Set<string>();
-  let isClosed = false;
+  const { ending } = backend.jobs;
   // nobody works on them any more
   db.run`UPDATE portraits SET status = 'failed', failure = 'llm_call_failed' WHERE status = 'pending'`;
 
@@ -75,8 +75,6 @@ export function createPortraits(backend: Backend) {
         eraseRecalled(backend, { userId, agentId }, PORTRAIT);
       }
     },
-
-    close: () => void (isClosed = true),
   };
 
   function read(owner: Owner): Portrait {
@@ -129,11 +127,11 @@ export function createPortraits(backend: Backend) {
     announce(backend, owner);
     void make(owner)
       .catch((error: unknown) => {
-        if (!isClosed) console.warn("[backend] a portrait could not be made:", error);
+        if (!ending.aborted) console.warn("[backend] a portrait could not be made:", error);
         return "llm_call_failed" as const;
       })
       .then((failure) => {
-        if (isClosed) return;
+        if (ending.aborted) return;
         if (failure) fail(owner, failure);
         announce(backend, owner);
         if (isAsked.delete(keyOf(owner)) && organizationOf(owner.agentId, owner.userId)) begin(owner);

@@ -191,7 +191,6 @@ export const memory: BackendPart = (backend) => {
     clearTimeout(warming);
     endObserving();
     endErasing();
-    portraits.close();
   };
 
   /** The first message of the day doesn't wait for the thread and its words. */
