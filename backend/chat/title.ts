@@ -39,8 +39,7 @@ export function generateTitle(
     sessionId,
   })
     .catch((error: unknown) => {
-      if (!backend.jobs.ending.aborted)
-        console.warn("[backend] no model has named the session:", error);
+      if (!backend.jobs.ending.aborted) console.warn("[backend] no model has named the session:", error);
       return "";
     })
     .then((title) => store(titleFromText(title) || firstLine))

@@ -1,5 +1,5 @@
 import { expect, type Locator, type Page, test as base } from "@playwright/test";
-import { AUTH } from "#protocol/api/auth.ts";
+import { AUTH, type LoginResult } from "#protocol/api/auth.ts";
 import type { NorvaneBridge } from "#protocol/host/bridge.ts";
 import type { TestBackend, TestPerson } from "../../backend/testing.ts";
 import { type Norvane, startNorvane } from "../startNorvane.ts";
@@ -101,7 +101,7 @@ export const cell = (page: Page, text: string, role: "gridcell" | "columnheader"
 export const hasStarted = (page: Page) => page.waitForFunction(() => !document.querySelector(".boot-screen"));
 
 /** Gives the host the session of somebody who has signed in elsewhere. It tells its other windows. */
-export const saveSession = (page: Page, { access_token, refresh_token, user }: TestPerson) =>
+export const saveSession = (page: Page, { access_token, refresh_token, user }: LoginResult) =>
   page.evaluate(
     ([access, refresh, user]) =>
       (window as unknown as { Norvane: NorvaneBridge }).Norvane.auth.save(access, refresh, { ...user }),

@@ -81,10 +81,10 @@ export function createScreenReaderGrid(
         line.append(element("gridcell", { "aria-colindex": 1 }, `${name || words.empty} ${count}`.trim()));
       } else
         line.append(
-          ...shown.map(({ column, index }) => {
+          ...shown.map(({ index }) => {
             const cell = props.getCellContent([index, row.realIndex]);
             const made = element("gridcell", { "aria-colindex": index + 1 }, cellText(cell, words));
-            if (cell.readonly || column.readonly) made.setAttribute("aria-readonly", "true");
+            if (core.editorOf([index, row.realIndex]) === null) made.setAttribute("aria-readonly", "true");
             if (activeCell?.[0] === index && activeCell[1] === row.realIndex)
               made.setAttribute("aria-selected", "true");
             return made;
