@@ -4,7 +4,7 @@ import { expect, test } from "./norvane.ts";
 /** Kinds of faults that hang on how fast this machine is, and on where somebody looked. */
 const BY_CHANCE = /^(standstill|claim|reader|keyboard)/;
 
-for (const seed of [973, 1625, 675])
+for (const seed of [2023, 869, 2656])
   test(`two people and an agent work at random, and no word gets lost (${seed})`, async ({ browser }) => {
     // all gestures have their own pace, and a busy machine adds to each
     test.slow();

@@ -129,7 +129,7 @@ const DEEDS: Partial<Record<World["room"], Record<string, Deed>>> = {
       await write();
     },
     async answer(page, write) {
-      await page.locator("[data-comment-thread-id]:visible").first().click();
+      await page.locator("[data-comment-thread-id]:visible").first().click({ timeout: 500 });
       await page.getByRole("textbox", { name: "Reply" }).first().click();
       await write();
     },
