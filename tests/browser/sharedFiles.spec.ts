@@ -56,7 +56,19 @@ test("what people have given each other is found again beside the conversation, 
   const row = page.getByRole("listitem").filter({ hasText: "Offer.txt" });
   await expect(row).toContainText("Sent by Ann Lee");
 
+  await row.getByText("Offer.txt").click();
+  await expect(page.getByRole("dialog").getByText("96.50")).toBeVisible();
   await talk.need(ann, "DELETE", IM.RECALL(id, String(offer.id)));
   await expect(page.getByText("Offer.txt")).toHaveCount(0);
+  await expect(page.getByText("96.50")).toBeHidden();
   await expect(page.getByRole("listitem").filter({ hasText: "harbour.png" })).toBeVisible();
+
+  await page.getByRole("radiogroup", { name: "Filter conversation content" }).getByText("Messages").click();
+  // typed in one go, before the list has answered
+  await press(page, "More to attach");
+  await page.getByRole("menuitem", { name: "Send contact card" }).click();
+  await page.getByRole("dialog").getByRole("searchbox").fill("ann lee");
+  await page.keyboard.press("Enter");
+  await expect(page.getByRole("log").getByRole("article").last()).toContainText("Ann Lee");
+  await expect(page.getByRole("textbox", { name: "Write a message…" })).toBeFocused();
 });

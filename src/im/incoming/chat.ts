@@ -1,8 +1,10 @@
 import type { ConversationEvents, IMEvents, MessageChange, MessageRecord } from "#protocol/api/im.ts";
 import type { IMPublication } from "#protocol/im.ts";
 import { useResourceLightboxStore } from "#src/files/useResourceLightboxStore.ts";
+import i18n from "#src/services/i18n.ts";
 import { onNextFrame } from "#src/services/nextFrame.ts";
 import { registerResetAction } from "#src/services/resets.ts";
+import { toast } from "#src/ui/toast.tsx";
 import type { Change } from "../model/log.ts";
 import { getIMMessageKey } from "../model/messages.ts";
 import { withReaction } from "../store/reactions.ts";
@@ -64,10 +66,15 @@ const toPart = ({ revision, message_id }: MessageChange, message: Change["messag
   message,
 });
 
-/** Takes a picture that was recalled out of the preview, so that nobody comes upon it there. */
-function takeFromPreview({ conversation_id, message_ref }: MessageChange): void {
+/** Takes what was recalled out of the preview, which closes where nothing else is in it. */
+function takeFromPreview({ conversation_id, message_ref }: MessageChange, name: string | undefined): void {
   const { generation, removeResource } = useResourceLightboxStore.getState();
-  removeResource(getIMMessageKey({ conversation_id, metadata: { message_ref } }), generation);
+  const key = getIMMessageKey({ conversation_id, metadata: { message_ref } });
+  removeResource(key, generation);
+  const { isOpen, resources, close } = useResourceLightboxStore.getState();
+  if (!isOpen || !resources.some(({ sourceMessageId }) => sourceMessageId === key)) return;
+  close();
+  toast.info(name ? i18n.t("kivchat:messageRecalled", { name }) : i18n.t("kivchat:quotedMessageRecalled"));
 }
 
 type NumberedEvent = {
@@ -83,7 +90,7 @@ const CHANGES: { [Type in NumberedEvent]: (data: ConversationEvents[Type]) => Ch
   "im.message.changed": ({ revision }) => ({ revision, messageId: 0, message: null }),
   "im.message.unpinned": (data) => toPart(data, (held) => ({ ...held, is_pinned: false, pinned_at: null })),
   "im.message.deleted"({ recalled_by, ...data }) {
-    takeFromPreview(data);
+    takeFromPreview(data, recalled_by?.name);
     return toPart(data, (held) => ({
       ...held,
       content: "",

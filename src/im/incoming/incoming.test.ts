@@ -1,6 +1,7 @@
 import { act, render, screen } from "@testing-library/react";
 import { createElement } from "react";
 import { beforeEach, describe, expect, it, test, vi } from "vitest";
+import { useResourceLightboxStore } from "#src/files/useResourceLightboxStore.ts";
 import { normalizeOrganization, useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { useUserProfileCache } from "#src/accounts/userProfileCache.ts";
 import { useNotificationStore } from "#src/notifications/useNotificationStore.ts";
@@ -11,6 +12,7 @@ import { tellProjectGone } from "#src/spaces/useProjectStore.ts";
 import { ToastHost } from "#src/ui/toast.tsx";
 import type { IMConversation } from "../model/conversations.ts";
 import { EMPTY_LOG, takePage } from "../model/log.ts";
+import { getIMMessageKey } from "../model/messages.ts";
 import { conversationOf, messageOf } from "../model/testing.ts";
 import { useIMStore } from "../useIMStore.ts";
 import { handleChatPublication } from "./chat.ts";
@@ -177,4 +179,15 @@ test("whoever is no longer in a project hears it once, and not of its group, too
     );
   const told = screen.getAllByRole("status").map(({ textContent }) => textContent);
   expect(told).toEqual(["你已不在此群聊中Lunch", "你已不在 Project「Shop」中"]);
+});
+
+test("a file that is recalled while somebody looks at it is gone from their screen", async () => {
+  const file = { id: "f", kind: "pdf", url: "/f", name: "Offer.pdf" } as const;
+  useResourceLightboxStore.getState().open([{ ...file, sourceMessageId: getIMMessageKey(messageOf(1)) }]);
+  const recalled_by = { id: "ben", name: "Ben" };
+  const about = { conversation_id: "c", message_id: 1, message_ref: "m1", revision: 2 };
+  render(createElement(ToastHost));
+  await act(() => arrive(["im.message.deleted", { ...about, recalled_by }]));
+  expect(useResourceLightboxStore.getState().isOpen).toBe(false);
+  expect(screen.getByText("Ben 撤回了一条消息")).toBeTruthy();
 });
