@@ -110,7 +110,7 @@ export function AttachButtons({ conversation, onChosen }: AttachButtonsProps) {
       />
       {picker === "task" && (
         <LateParts>
-          <SessionSharePicker conversation={conversation} onClose={close} />
+          <SessionSharePicker conversation={conversation} onClose={close} onShared={onChosen} />
         </LateParts>
       )}
       <PromptComposeDialog

@@ -155,8 +155,16 @@ export function IMComposer({ conversationId, task, onTaskEnd }: IMComposerProps)
 
 /** Gives the keyboard to the field, once the menu or dialog in which something was chosen has gone. */
 function writeOn(input: RefObject<IMRichInputHandle | null>): void {
-  requestAnimationFrame(() => input.current?.focus());
+  const look = (left: number) => {
+    // one that fades away still hands the keyboard back to its button
+    if (left > 0 && document.querySelector("[role$=dialog][data-state]")) setTimeout(look, LOOK_MS, left - 1);
+    else input.current?.focus();
+  };
+  requestAnimationFrame(() => look(LOOKS));
 }
+
+const LOOK_MS = 50;
+const LOOKS = 20;
 
 /** Which message is answered or changed. */
 function Task({ conversationId, onGiveUp }: { conversationId: string; onGiveUp: () => void }) {

@@ -33,10 +33,12 @@ import {
 interface SessionSharePickerProps {
   conversation: IMConversation;
   onClose: () => void;
+  /** Called before it closes, where the other one has the task now. */
+  onShared: () => void;
 }
 
 /** One of the person's own tasks, for the other one of this conversation. */
-export default function SessionSharePicker({ conversation, onClose }: SessionSharePickerProps) {
+export default function SessionSharePicker({ conversation, onClose, onShared }: SessionSharePickerProps) {
   const { t } = useTranslation(["kivchat", "chat"]);
   const { id: conversationId, organization_id: organizationId, dm_peer_user_id: peerId } = conversation;
   const [search, setSearch] = useState("");
@@ -62,7 +64,10 @@ export default function SessionSharePicker({ conversation, onClose }: SessionSha
       shared: t("sessionShareCreated", "已共享任务，共享卡已发送"),
       failed: t("sessionShareCreateFailed", "共享任务失败"),
     },
-    onDone: onClose,
+    onDone: () => {
+      onShared();
+      onClose();
+    },
   });
   // the arrows lead to the others
   const stopId = shown.some(({ id }) => id === sessionId) ? sessionId : shown[0]?.id;
