@@ -9,6 +9,7 @@ import { Chip } from "#src/ui/chips.tsx";
 import { Checkbox } from "#src/ui/choice.tsx";
 import { Input } from "#src/ui/input.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
+import { useEnterWhenFound } from "#src/ui/useEnterWhenFound.ts";
 import { AgentWorkspacePicker } from "./agentWorkspacePicker.tsx";
 import { IMAvatar } from "./avatar.tsx";
 import { type Choice, mayChoose } from "./choices.ts";
@@ -78,6 +79,10 @@ export function PeoplePicker({
     else if (choice.kind === "agent") setPlacing(choice);
     else onChange([...choices, choice]);
   };
+  const toggleFirst = useEnterWhenFound(query, search.loading, () => {
+    const [first] = [...colleagues, ...contacts, ...agents];
+    if (first && words) toggle(first);
+  });
   const draw = (choice: Choice) => (
     <Option key={choice.id} choice={choice} isChosen={isChosen(choice)} onToggle={() => toggle(choice)} />
   );
@@ -93,9 +98,7 @@ export function PeoplePicker({
         onChange={({ target }) => setQuery(target.value)}
         onEnter={(event) => {
           event.preventDefault();
-          // what stands there may still be the answer to other words
-          const [first] = search.loading ? [] : [...colleagues, ...contacts, ...agents];
-          if (first && words) toggle(first);
+          toggleFirst();
         }}
       />
       <div

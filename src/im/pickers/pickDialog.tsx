@@ -5,6 +5,7 @@ import { Input } from "#src/ui/input.tsx";
 import { typedKey } from "#src/ui/ime.ts";
 import { Spinner } from "#src/ui/progress.tsx";
 import { moveFocusByArrows } from "#src/ui/rovingFocus.ts";
+import { useEnterWhenFound } from "#src/ui/useEnterWhenFound.ts";
 import { VirtualList } from "#src/ui/virtualList.tsx";
 
 interface PickDialogRow {
@@ -37,11 +38,16 @@ export function PickDialog(props: PickDialogProps) {
   const { open, onClose, title, search, onSearch, searchLabel, rows, isLoading = false, emptyText } = props;
   const { isBusy, onPick } = props;
   const box = useRef<HTMLDivElement>(null);
-  const [first] = rows;
+  const takeFirst = useEnterWhenFound(search, isLoading, (isLate) => {
+    const [first, second] = rows;
+    const words = search.trim().toLowerCase();
+    // what they haven't seen must be what they have named, and nobody else
+    const isMeant = !isLate || !second || first?.name.toLowerCase() === words;
+    if (first && words && isMeant && !isBusy) onPick(first.id);
+  });
   const readKey = (event: KeyboardEvent) => {
     const key = typedKey(event);
-    // the first row is what they mean once they have named it, and it answers those words
-    if (key === "Enter" && first && search.trim() && !isLoading && !isBusy) onPick(first.id);
+    if (key === "Enter") takeFirst();
     if (key === "ArrowDown") box.current?.querySelector<HTMLElement>("[data-pick]")?.focus();
     if (key === "Enter" || key === "ArrowDown") event.preventDefault();
   };

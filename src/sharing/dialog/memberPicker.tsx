@@ -14,6 +14,7 @@ import { Spinner } from "#src/ui/progress.tsx";
 import { Select } from "#src/ui/select.tsx";
 import { Spoken } from "#src/ui/spoken.tsx";
 import { toast } from "#src/ui/toast.tsx";
+import { useEnterWhenFound } from "#src/ui/useEnterWhenFound.ts";
 import { MoreMembersButton } from "../moreMembersButton.tsx";
 import { useMemberSearch } from "../useMemberSearch.ts";
 import { usePermissions } from "./usePermissions.ts";
@@ -58,16 +59,15 @@ export function MemberPicker({ isFile, organizationId, known, onInvite }: Member
 
   const toggle = (userId: string) =>
     setSelected((now) => (now.includes(userId) ? now.filter((id) => id !== userId) : [...now, userId]));
+  const chooseFirst = useEnterWhenFound(query, search.loading, () => {
+    const [first] = candidates;
+    if (first) toggle(first.user_id);
+    else toast.info(t("share.dialog.collaborators.noSelection", "请先选择成员"));
+  });
   const tell = useInviteNotices(isFile);
   const invite = async () => {
     if (isInviting) return;
-    const [first] = candidates;
-    if (selected.length === 0) {
-      // what stands there may still be the answer to other words
-      if (first && !search.loading) toggle(first.user_id);
-      else toast.info(t("share.dialog.collaborators.noSelection", "请先选择成员"));
-      return;
-    }
+    if (selected.length === 0) return chooseFirst();
     setIsInviting(true);
     try {
       tell(await onInvite(selected, isFile ? "viewer" : permission));

@@ -15,6 +15,7 @@ import { EmptyState } from "#src/ui/emptyState.tsx";
 import { Input } from "#src/ui/input.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { moveFocusByArrows } from "#src/ui/rovingFocus.ts";
+import { useEnterWhenFound } from "#src/ui/useEnterWhenFound.ts";
 import { type ShareIntentTier, ShareTierPicker } from "../shareTiers.tsx";
 import { useChangeShare, useSessionShares } from "../useSessionShares.ts";
 import { useShareSubmit } from "../useShareSubmit.tsx";
@@ -109,6 +110,11 @@ function MemberChoice({ organizationId, chosenId, onChoose }: MemberChoiceProps)
   const ownId = useAuthStore((state) => state.user?.id);
   const search = useMemberSearch(organizationId, query);
   const members = search.results.filter(({ user_id }) => user_id !== ownId);
+  const chooseFirst = useEnterWhenFound(
+    query,
+    search.loading,
+    () => members[0] && onChoose(members[0].user_id),
+  );
   const hasChosen = members.some(({ user_id }) => user_id === chosenId);
   const label = t("shareSession.searchMembers", "搜索同事");
   return (
@@ -120,7 +126,7 @@ function MemberChoice({ organizationId, chosenId, onChoose }: MemberChoiceProps)
         placeholder={label}
         value={query}
         onChange={({ target }) => setQuery(target.value)}
-        onEnter={() => members[0] && !search.loading && onChoose(members[0].user_id)}
+        onEnter={chooseFirst}
       />
       {members.length === 0 ? (
         <ShareMemberListState
