@@ -100,6 +100,7 @@ export function AttachButtons({ conversation, onChosen }: AttachButtonsProps) {
         onPick={async (card) => {
           close();
           if (await offerCardAccess(card, { conversationIds: [conversationId] })) await send(card);
+          else onChosen();
         }}
       />
       <ContactCardPicker

@@ -57,7 +57,8 @@ export function IMComposer({ conversationId, task, onTaskEnd }: IMComposerProps)
     if (!task) return;
     changeWriting(conversationId, (now) => withTask(now, task));
     onTaskEnd();
-    writeOn(input);
+    // the message to change isn't in the field yet
+    requestAnimationFrame(() => writeOn(input));
   }, [conversationId, task, onTaskEnd]);
 
   const content = editing ? editing.content : writing.content;
@@ -157,12 +158,13 @@ export function IMComposer({ conversationId, task, onTaskEnd }: IMComposerProps)
 function writeOn(input: RefObject<IMRichInputHandle | null>): void {
   const look = (left: number) => {
     // one that fades away still hands the keyboard back to its button
-    if (left > 0 && document.querySelector("[role$=dialog][data-state]")) setTimeout(look, LOOK_MS, left - 1);
+    if (left > 0 && document.querySelector(OVERLAYS)) setTimeout(look, LOOK_MS, left - 1);
     else input.current?.focus();
   };
-  requestAnimationFrame(() => look(LOOKS));
+  look(LOOKS);
 }
 
+const OVERLAYS = "[role$=dialog][data-state], [role=menu][data-state]";
 const LOOK_MS = 50;
 const LOOKS = 20;
 
