@@ -103,6 +103,12 @@ it("looks for a word behind a sign that names nothing to choose", async () => {
   fireEvent.change(field, { target: { value: "crash #42" } });
   await screen.findByRole("option", { name: /#42/ });
   expect(call.mock.lastCall![1]).toMatchObject({ query: { q: "crash #42" } });
+
+  // typed in one go, with Enter before there is an answer
+  fireEvent.change(field, { target: { value: "crash #43" } });
+  fireEvent.keyDown(field, { key: "Enter" });
+  expect(usePaletteStore.getState().isOpen).toBe(true);
+  await vi.waitFor(() => expect(usePaletteStore.getState().isOpen).toBe(false));
 });
 
 test.each([

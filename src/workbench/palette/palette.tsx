@@ -12,6 +12,7 @@ import { typedKey } from "#src/ui/ime.ts";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { Spoken } from "#src/ui/spoken.tsx";
+import { useEnterWhenFound } from "#src/ui/useEnterWhenFound.ts";
 import { CommandBanner } from "./commandBanner.tsx";
 import { isSearchCommand, parseSearchCommand, runSearchCommand } from "./commands.ts";
 import { useFoundGroups } from "./foundGroups.tsx";
@@ -117,6 +118,7 @@ function SearchPanel({ isOpen, close }: { isOpen: boolean; close: () => void }) 
     close();
     requestAnimationFrame(work);
   };
+  const pickFirst = useEnterWhenFound(query, found.isLoading, () => entries[0] && pick(entries[0]));
   const onKeyDown = (event: KeyboardEvent) => {
     const key = typedKey(event);
     if (key === "Backspace" && !query) {
@@ -126,6 +128,7 @@ function SearchPanel({ isOpen, close }: { isOpen: boolean; close: () => void }) 
     const entry = entries[selected];
     if (key === "Enter" && command) execute();
     else if (key === "Enter" && entry) pick(entry);
+    else if (key === "Enter") pickFirst();
     else if (!key || !move(key)) return;
     event.preventDefault();
   };
