@@ -129,12 +129,12 @@ async function startTask(
   return session;
 }
 
-const handOver = (session: ChatSession, more: object = {}) =>
+const handOver = (session: { id: string }, more: object = {}, [from, to] = [ann, ben]) =>
   backend.request<SessionContinuationDetail>("POST", SESSION_CONTINUATION.CREATE, {
-    token: ann.person.token,
+    token: from.person.token,
     body: {
       source_session_id: session.id,
-      recipient_user_id: ben.person.id,
+      recipient_user_id: to.person.id,
       client_request_id: newId(),
       transfer_protocol: 2,
       ...more,
@@ -182,6 +182,19 @@ it("a task that is handed over goes on in a new folder of the colleague, with it
     token: ann.person.token,
   });
   expect(late.code).toBe("ALREADY_CONTINUED");
+
+  // it goes back whole, as its files are by now
+  writeFileSync(join(ben.folder, "Offers 2", "offer.md"), "90");
+  const back = (await handOver(created, {}, [ben, ann])).data!.id;
+  await expect.poll(async () => (await read(back)).transfer).toMatchObject({ status: "ready", done: 2 });
+  const [conversation] = (await read(back)).references;
+  expect(conversation!.frozen_snapshot!.turns.map(({ text }) => text)).toEqual([
+    "Compare them",
+    "The first is cheaper.",
+  ]);
+  await need(ann.person, "POST", SESSION_CONTINUATION.CONTINUE(back), { workspace_id: ann.workspace.id });
+  await expect.poll(async () => (await read(back)).creation_status).toBe("created");
+  expect(readFileSync(join(ann.folder, "Offers", "offer.md"), "utf8")).toBe("90");
 });
 
 it("files that were interrupted on their way go on where they were, and nobody sees half of them", async () => {

@@ -33,8 +33,8 @@ const MOST_FILES = 2_000;
 
 /**
  * What colleagues get of a task's files, and what somebody gets of a task that was handed to them. Whatever the backend
- * names, only files that this task's agent has written leave the computer, from folders that are open, and never what
- * holds keys.
+ * names, only files that this task's agent has written or that came with it leave the computer, from folders that are open,
+ * and never what holds keys.
  */
 export function answerTaskFiles({ link, grants, archives, requests, files }: Surroundings): void {
   const inTurn = createQueues();
@@ -106,13 +106,12 @@ export function answerTaskFiles({ link, grants, archives, requests, files }: Sur
     const root = await folderOf(order);
     const ref: SessionRef = { userId, organizationId, sessionId };
     const owner = { accountId: userId, organizationId };
-    const paths = new Set(
-      (await files.steps(ref))
-        .toReversed()
-        .flatMap(({ folder, changes }) =>
-          changes.flatMap(({ path, after }) => (after ? [join(folder, path)] : [])),
-        ),
-    );
+    const written = (await files.steps(ref))
+      .toReversed()
+      .flatMap(({ folder, changes }) =>
+        changes.flatMap(({ path, after }) => (after ? [join(folder, path)] : [])),
+      );
+    const paths = new Set([...written, ...(await broughtFiles(order, userId))]);
     const found = [...paths].slice(0, MOST_FILES).map(async (path) => {
       const place = isInside(root, path) ? await grants.find(owner, path) : null;
       // a link leads elsewhere
@@ -123,6 +122,19 @@ export function answerTaskFiles({ link, grants, archives, requests, files }: Sur
         : null;
     });
     return (await Promise.all(found)).filter((file) => file !== null);
+  }
+
+  /** Where the files lie with which the task came here. */
+  async function broughtFiles(
+    { organization_id: organizationId, came_with }: TaskFilesOrder,
+    userId: string,
+  ) {
+    if (!came_with) return [];
+    const name = { source: "colleague", sourceSessionId: came_with.continuation_id } as const;
+    const folder = (await archives.find(userId, { ...name, organizationId }))?.cwd;
+    return folder
+      ? came_with.paths.map((path) => resolve(folder, path)).filter((path) => isInside(folder, path))
+      : [];
   }
 
   /**

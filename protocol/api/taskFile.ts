@@ -23,9 +23,11 @@ export interface TaskFilesOrder {
   organization_id: string;
   session_id: string;
   working_dir: string | null;
+  /** The hand-over by which the task came here, with the paths of its files in the folder that was made for them. */
+  came_with?: { continuation_id: string; paths: readonly string[] };
 }
 
-/** The files that the task's agent has written, as far as they still lie in its folder and hold no secrets. */
+/** The files that came with the task or that its agent has written, as far as they still lie there and hold no secrets. */
 export interface TaskFiles {
   files: { path: string; size_bytes: number }[];
 }

@@ -120,7 +120,20 @@ export function materialsFor(backend: Backend, row: ContinuationRow): HandedOver
     taken.add(free);
     return { id, path: free, size_bytes };
   });
-  return { title: row.title, files, conversation: conversationOf(backend, row) };
+  return {
+    title: row.title,
+    files: withoutFolder(files, row.title),
+    conversation: conversationOf(backend, row),
+  };
+}
+
+/** A task that was handed over before has a folder of its own, called like it. It gets another one where it goes on. */
+function withoutFolder<File extends { path: string }>(files: readonly File[], title: string): File[] {
+  const [folder = ""] = files[0]?.path.split("/") ?? [];
+  const isOwn = folder === title || folder.replace(/ \d+$/, "") === title;
+  return isOwn && files.every(({ path }) => path.startsWith(`${folder}/`))
+    ? files.map((file) => ({ ...file, path: file.path.slice(folder.length + 1) }))
+    : [...files];
 }
 
 const conversationOf = ({ db }: Pick<Backend, "db">, { id }: ContinuationRow): FrozenTranscript =>

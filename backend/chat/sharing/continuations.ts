@@ -5,6 +5,7 @@ import {
   type SessionShareEvents,
   SHARE_LIMITS,
 } from "#protocol/api/sessionShare.ts";
+import type { TaskFilesOrder } from "#protocol/api/taskFile.ts";
 import { newId } from "#protocol/ids.ts";
 import { takeBackGiven } from "../../access/grants.ts";
 import type { Backend } from "../../core/backend.ts";
@@ -16,7 +17,7 @@ import { ownsWorkspace } from "../../workspaces/rights.ts";
 import { chatFailure } from "../failures.ts";
 import { homeOf } from "../home.ts";
 import { isOwnSession, requireOwnSession } from "../rights.ts";
-import { findContinuation, isMember } from "./continuationRecords.ts";
+import { findContinuation, isMember, materialsFor } from "./continuationRecords.ts";
 import { freeze } from "./frozen.ts";
 import { materialsOf } from "./materials.ts";
 import type { ContinuationRow, TaskFileRow } from "./schema.ts";
@@ -86,19 +87,28 @@ interface Candidate {
 /** The files of a task: what the agent has written, as its device finds it, and what its person has attached. */
 async function listFiles(backend: Backend, userId: string, sessionId: string): Promise<Candidate[]> {
   const materials = materialsOf(backend, sessionId);
+  const input = orderWithOrigin(backend, sessionId);
   const attached = materials.flatMap(({ fileId, title, size = 0 }) =>
     fileId
       ? [{ path: `${STORED}${fileId}/${title.replaceAll("/", "_")}`, filename: title, size_bytes: size }]
       : [],
   );
-  if (!materials.some(({ path }) => path)) return attached;
+  if (!input.came_with && !materials.some(({ path }) => path)) return attached;
   const deviceId = homeOf(backend, sessionId);
   if (!deviceId) throw deviceFailure("DEVICE_OFFLINE");
-  const input = orderFor(backend, sessionId);
   const { files } = await askDevice(backend, { userId, deviceId }, "task.files", input, {
     within: LIST_PATIENCE,
   });
   return [...files.map((file) => ({ ...file, filename: file.path.split("/").at(-1)! })), ...attached];
+}
+
+/** Whoever hands a task on that was handed to them gives the files along that came with it. */
+function orderWithOrigin(backend: Backend, sessionId: string): TaskFilesOrder {
+  const order = orderFor(backend, sessionId);
+  const origin = backend.db.get<ContinuationRow>`SELECT * FROM session_continuations
+    WHERE created_session_id = ${sessionId}`;
+  const paths = origin ? materialsFor(backend, origin).files.map(({ path }) => path) : [];
+  return paths.length > 0 ? { ...order, came_with: { continuation_id: origin!.id, paths } } : order;
 }
 
 /** Chooses the files to hand over. Fails at the first one that is too large, unless such files may stay behind. */
@@ -178,7 +188,7 @@ async function bring(backend: Backend, row: ContinuationRow, file: TaskFileRow) 
   const { db, storage } = backend;
   try {
     if (!file.path.startsWith(STORED)) {
-      const order = orderFor(backend, row.source_session_id);
+      const order = orderWithOrigin(backend, row.source_session_id);
       if (!order) throw failure("NOT_FOUND");
       return await fetchFile(backend, file, order, SHARE_LIMITS.file, FILE_PATIENCE);
     }

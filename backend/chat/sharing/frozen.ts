@@ -8,7 +8,10 @@ import { forGuests } from "./guestView.ts";
 /** How many letters of a conversation are frozen: as much as anybody reads; the model gets its newest part anyway. */
 const MAX_LETTERS = 2_000_000;
 
-/** The conversation as guests see it at this moment: words, answers and names of steps. */
+/**
+ * The conversation as guests see it at this moment: words, answers and names of steps. It begins with what came along when
+ * the task was handed to its owner.
+ */
 export function freeze({ db }: Pick<Backend, "db">, sessionId: string): FrozenTranscript {
   const { title, agent, ...owner } = db.get<{
     title: string;
@@ -32,7 +35,15 @@ export function freeze({ db }: Pick<Backend, "db">, sessionId: string): FrozenTr
     if (letters > MAX_LETTERS) return { title, turns: joined(turns.toReversed()), truncated: true };
     turns.push(turn);
   }
-  return { title, turns: joined(turns.toReversed()), truncated: false };
+  const came = db.get<{ conversation: string }>`SELECT conversation FROM frozen_conversations
+    JOIN session_continuations ON id = continuation_id WHERE created_session_id = ${sessionId}`;
+  const before: FrozenTranscript | undefined = came && JSON.parse(came.conversation);
+  for (const turn of before?.turns.toReversed() ?? []) {
+    letters += turn.text.length;
+    if (letters > MAX_LETTERS) return { title, turns: joined(turns.toReversed()), truncated: true };
+    turns.push(turn);
+  }
+  return { title, turns: joined(turns.toReversed()), truncated: before?.truncated ?? false };
 }
 
 function turnOf(stored: StoredMessage, names: Record<FrozenTurn["role"], string>): FrozenTurn | null {
