@@ -26,8 +26,8 @@ export default function ImportedMessages({ sessionId, origin }: ImportedMessages
   const { data, isPending } = useImportedMessages(sessionId, origin);
   const isNew = useChatStore((state) => state.messagesBySessionId[sessionId]?.length === 0);
   const [choice, setChoice] = useState<boolean>();
-  // who has handed the task over
-  const author = data?.messages.find(({ role }) => role === "user")?.author;
+  // the last one who has handed the task over
+  const author = data?.messages.findLast(({ role }) => role === "user")?.author;
   const label = externalSourceLabel(origin.source);
   const from = author
     ? t("conversations.handedBy", "由{{name}}交接", { name: author })
