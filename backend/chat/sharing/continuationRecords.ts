@@ -18,6 +18,12 @@ export const isMember = ({ sessions }: Pick<Backend, "sessions">, organizationId
 export const findContinuation = ({ db }: Pick<Backend, "db">, id: string) =>
   db.get<ContinuationRow>`SELECT * FROM session_continuations WHERE id = ${id}`;
 
+/** The hand-over by which somebody got this task, or the one that it was copied from. */
+export const originOf = ({ db }: Pick<Backend, "db">, sessionId: string) =>
+  db.get<ContinuationRow>`SELECT session_continuations.* FROM chat_sessions
+    JOIN session_continuations ON session_continuations.id = imported_from ->> 'source_session_id'
+    WHERE chat_sessions.id = ${sessionId} AND imported_from ->> 'source' = 'colleague' AND recipient_id = user_id`;
+
 /** A hand-over for the two who have it; to all others it doesn't exist. */
 export function requireContinuation(backend: Backend, userId: string, id: string): ContinuationRow {
   const row = findContinuation(backend, id);
@@ -136,7 +142,7 @@ function withoutFolder<File extends { path: string }>(files: readonly File[], ti
     : [...files];
 }
 
-const conversationOf = ({ db }: Pick<Backend, "db">, { id }: ContinuationRow): FrozenTranscript =>
+export const conversationOf = ({ db }: Pick<Backend, "db">, { id }: ContinuationRow): FrozenTranscript =>
   JSON.parse(
     db.get<{ conversation: string }>`SELECT conversation FROM frozen_conversations
       WHERE continuation_id = ${id}`!.conversation,

@@ -17,7 +17,7 @@ import { ownsWorkspace } from "../../workspaces/rights.ts";
 import { chatFailure } from "../failures.ts";
 import { homeOf } from "../home.ts";
 import { isOwnSession, requireOwnSession } from "../rights.ts";
-import { findContinuation, isMember, materialsFor } from "./continuationRecords.ts";
+import { findContinuation, isMember, materialsFor, originOf } from "./continuationRecords.ts";
 import { freeze } from "./frozen.ts";
 import { materialsOf } from "./materials.ts";
 import type { ContinuationRow, TaskFileRow } from "./schema.ts";
@@ -105,8 +105,7 @@ async function listFiles(backend: Backend, userId: string, sessionId: string): P
 /** Whoever hands a task on that was handed to them gives the files along that came with it. */
 function orderWithOrigin(backend: Backend, sessionId: string): TaskFilesOrder {
   const order = orderFor(backend, sessionId);
-  const origin = backend.db.get<ContinuationRow>`SELECT * FROM session_continuations
-    WHERE created_session_id = ${sessionId}`;
+  const origin = originOf(backend, sessionId);
   const paths = origin ? materialsFor(backend, origin).files.map(({ path }) => path) : [];
   return paths.length > 0 ? { ...order, came_with: { continuation_id: origin!.id, paths } } : order;
 }

@@ -3,6 +3,7 @@ import type { FrozenTranscript, FrozenTurn } from "#protocol/api/sessionShare.ts
 import type { Backend } from "../../core/backend.ts";
 import { profilesIn } from "../../organizations/profiles.ts";
 import { writtenIn } from "../messages.ts";
+import { conversationOf, originOf } from "./continuationRecords.ts";
 import { forGuests } from "./guestView.ts";
 
 /** How many letters of a conversation are frozen: as much as anybody reads; the model gets its newest part anyway. */
@@ -35,9 +36,8 @@ export function freeze({ db }: Pick<Backend, "db">, sessionId: string): FrozenTr
     if (letters > MAX_LETTERS) return { title, turns: joined(turns.toReversed()), truncated: true };
     turns.push(turn);
   }
-  const came = db.get<{ conversation: string }>`SELECT conversation FROM frozen_conversations
-    JOIN session_continuations ON id = continuation_id WHERE created_session_id = ${sessionId}`;
-  const before: FrozenTranscript | undefined = came && JSON.parse(came.conversation);
+  const origin = originOf({ db }, sessionId);
+  const before = origin && conversationOf({ db }, origin);
   for (const turn of before?.turns.toReversed() ?? []) {
     letters += turn.text.length;
     if (letters > MAX_LETTERS) return { title, turns: joined(turns.toReversed()), truncated: true };
