@@ -24,15 +24,13 @@ export function belowHeading(
     const rows = first!;
     first = undefined;
     if (rows.length === 0) return;
-    const at = headingAt(rows.map(([cells]) => cells));
-    takeHeading(
-      rows[at]![0].map((cell) =>
-        String(cell ?? "")
-          .replace(/\s+/g, " ")
-          .trim(),
-      ),
-    );
-    for (const [cells, row] of rows.slice(at + 1)) if (takeRecord(cells, row) === false) return false;
+    const cells = rows.map(([each]) => each);
+    const at = headingAt(cells);
+    const names = cells[at]!.map(nameIn);
+    const parts = partsBelow(names, cells.slice(at + 1));
+    takeHeading(parts ? withParts(names, parts) : names);
+    for (const [cells, row] of rows.slice(at + (parts ? 2 : 1)))
+      if (takeRecord(cells, row) === false) return false;
     return undefined;
   };
   return {
@@ -70,6 +68,42 @@ export function isTotal(cells: readonly FileCell[]): boolean {
   );
   const word = filled.find((cell) => typeof cell === "string" && TOTAL.test(cell));
   return word !== undefined && numbers.length > 0 && numbers.length === filled.length - 1;
+}
+
+const nameIn = (cell: FileCell | undefined): string =>
+  String(cell ?? "")
+    .replace(/\s+/g, " ")
+    .trim();
+
+/**
+ * The names of a second row, where the first names groups of columns, such as "Pressure" above "high" and "low". It has
+ * names for all columns that the first leaves out, and figures below them.
+ */
+function partsBelow(
+  names: readonly string[],
+  [second = [], ...below]: readonly (readonly FileCell[])[],
+): string[] | undefined {
+  const parts = Array.from({ length: Math.max(names.length, second.length) }, (_, at) => nameIn(second[at]));
+  const isNamed = parts.every((part, at) => part !== "" || Boolean(names[at]));
+  const hasGap = parts.some((part, at) => part !== "" && !names[at]);
+  const isWords = second.every((cell) => !cell || (typeof cell === "string" && !isFigure(cell)));
+  const hasFigures = parts.some((part, at) => part !== "" && below.some((cells) => isFigure(cells[at])));
+  // a record has something in its first column
+  return names[0] && !parts[0] && isNamed && hasGap && isWords && hasFigures ? parts : undefined;
+}
+
+const isFigure = (cell: FileCell | undefined): boolean =>
+  typeof cell === "number" || (typeof cell === "string" && /\d/.test(cell) && !/\p{L}/u.test(cell));
+
+/** The name of a group stands before those of its columns only where these would occur twice. */
+function withParts(names: readonly string[], parts: readonly string[]): string[] {
+  let group = "";
+  return parts.map((part, at) => {
+    group = names[at] || group;
+    if (!part) return group;
+    const isTaken = parts.indexOf(part) !== parts.lastIndexOf(part) || names.includes(part);
+    return isTaken ? `${group} ${part}` : part;
+  });
 }
 
 export function headingAt(rows: readonly (readonly FileCell[])[]): number {

@@ -163,6 +163,55 @@ it.each<[last: FileCell[], isRecord: boolean]>([
   expect([rows, problems.map(({ row }) => row)]).toEqual(isRecord ? [[2, 3], []] : [[2], [3]]);
 });
 
+it.each<[rows: FileCell[][], names: string[], records: number]>([
+  [
+    [
+      ["No", "Pressure", null, "Note"],
+      [null, "high", "low", null],
+      ["A1", 120, 80, null],
+    ],
+    ["No", "high", "low", "Note"],
+    1,
+  ],
+  [
+    [
+      ["No", "Visit 1", "", "Visit 2"],
+      ["", "Hb", "ALT", "Hb", "ALT"],
+      ["A1", "12.5", "20", "12.9", "<5"],
+    ],
+    ["No", "Visit 1 Hb", "Visit 1 ALT", "Visit 2 Hb", "Visit 2 ALT"],
+    1,
+  ],
+  // a record without a name, and one that goes on beside the heading
+  [
+    [
+      ["Name", "Town"],
+      [null, "Bath"],
+      ["Ann", "Ely"],
+    ],
+    ["Name", "Town"],
+    2,
+  ],
+  [
+    [
+      ["Name", "Town", null],
+      ["Ann", "Ely", "moved"],
+      ["Bob", "Bath", 5],
+    ],
+    ["Name", "Town", ""],
+    2,
+  ],
+])("a heading of %j has the names %j", (rows, names, records) => {
+  const found: unknown[] = [];
+  const below = belowHeading(
+    (heading) => void found.push(heading),
+    (cells) => void found.push(cells),
+  );
+  rows.forEach((cells, row) => below.take(cells, row));
+  below.end();
+  expect([found[0], found.length - 1]).toEqual([names, records]);
+});
+
 it("finds what separates cells, and the row that names the columns", () => {
   expect(separatorOf("a;b\n1,5;2,5\n")).toBe(";");
   expect(separatorOf("1,5;2,5\n3,5;4,5\n")).toBe(";");
