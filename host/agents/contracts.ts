@@ -23,7 +23,7 @@ import type { RunState } from "#protocol/api/chat.ts";
 import type { ResourceType } from "#protocol/api/resource.ts";
 import type { SubagentRoleTemplate } from "#protocol/api/workspace.ts";
 import type { AgentMode, ApprovalMode, Asker, RunOptions } from "#protocol/agent/operations.ts";
-import type { LeftFile, TurnSummary } from "#protocol/agent/timeline.ts";
+import type { LeftFile, TurnSummary, Unsaved } from "#protocol/agent/timeline.ts";
 import type { SubagentRun } from "#protocol/agent/subagents.ts";
 import type { ToolResult } from "#protocol/agent/toolResults.ts";
 import type { Place } from "../files/grants.ts";
@@ -327,7 +327,7 @@ export interface FileKeeper {
   plan(
     session: SessionRef,
     steps: readonly FileStep[],
-    wishes: { unsaved?: readonly string[]; leave?: readonly string[] },
+    wishes: Unsaved & { leave?: readonly string[] },
   ): Promise<PlannedFile[]>;
   /**
    * Keeps files before they are put back, so that this can be undone. Answers those that changed since they were

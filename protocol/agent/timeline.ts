@@ -36,7 +36,7 @@ export interface RewindFile {
    */
   mayBeOwn?: boolean;
   /** Whether others have written in the file, too: what they wrote stays in it. */
-  isPartly?: true;
+  isPartly?: boolean;
   /** Why the file stays as it is, where it does. */
   reason?: LeftReason;
 }
@@ -121,6 +121,14 @@ interface SessionAt {
   organizationId: string;
 }
 
+/** The person's work in editors that isn't saved. */
+export interface Unsaved {
+  /** Paths of files. */
+  unsaved?: string[];
+  /** The texts of these files as the editors have them: one in which nothing meets the agent's lines holds up nobody. */
+  unsavedTexts?: Record<string, string>;
+}
+
 type TimelineFailureCode =
   /** The server can't be reached, without which nothing can be taken back. */
   | "NO_CONNECTION"
@@ -154,37 +162,36 @@ export interface RewindPreview {
 /** What can be taken back of an agent's work. All paths are whole ones. */
 export interface TimelineOperations {
   previewRewind(
-    request: SessionAt & {
-      messageId: string;
-      keep: RewindKeep;
-      /** Files with unsaved work in an editor. */
-      unsaved?: string[];
-    },
+    request: SessionAt &
+      Unsaved & {
+        messageId: string;
+        keep: RewindKeep;
+      },
   ): Promise<TimelineAnswer<RewindPreview>>;
   /** One file of the preview: as it is, and as it would be. Null: no file, or no text. */
   readFileChange(
     request: SessionAt & { messageId: string; keep: RewindKeep; folder: string; path: string },
   ): Promise<TimelineAnswer<{ before: string | null; after: string | null }>>;
   rewindSession(
-    request: SessionAt & {
-      messageId: string;
-      keep: RewindKeep;
-      /** The revision of the preview that the person saw. */
-      revision: number;
-      /** What stays: paths, and ids of records. */
-      leave: string[];
-      /** Whether files go back, too; false: the conversation alone. */
-      filesToo: boolean;
-      reason: string;
-      unsaved?: string[];
-    },
+    request: SessionAt &
+      Unsaved & {
+        messageId: string;
+        keep: RewindKeep;
+        /** The revision of the preview that the person saw. */
+        revision: number;
+        /** What stays: paths, and ids of records. */
+        leave: string[];
+        /** Whether files go back, too; false: the conversation alone. */
+        filesToo: boolean;
+        reason: string;
+      },
   ): Promise<TimelineAnswer<{ rewind: Rewind }>>;
   /**
    * Undoes a rewind, until the person's next message. Names what stays; `failed` are the kinds of records that did not
    * come again.
    */
   undoRewind(
-    request: SessionAt & { rewindId: string; unsaved?: string[] },
+    request: SessionAt & Unsaved & { rewindId: string },
   ): Promise<TimelineAnswer<{ left: LeftFile[]; recordsLeft: LeftRecord[]; failed: ResourceType[] }>>;
   /** Forks the whole conversation, or what comes up to the end of the message's turn. */
   forkLocalSession(request: {

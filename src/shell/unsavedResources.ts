@@ -18,6 +18,8 @@ export interface UnsavedResource {
   status: SaveStatus;
   /** Saves the resource. Fails when something stays unsaved. */
   save(): Promise<void>;
+  /** The text of a file, as it would be saved. */
+  read?(): string;
   /** The person doesn't want the changes: none of them may come back by itself. */
   discard?(): Promise<void>;
 }

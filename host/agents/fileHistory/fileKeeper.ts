@@ -31,7 +31,7 @@ export function createFileKeeper({ history, grants, allowances }: FileKeeperOpti
     followFolder: history.followFolder,
     keepState: history.keepState,
 
-    async plan(session, steps, { unsaved = [], leave = [] }) {
+    async plan(session, steps, { unsaved = [], unsavedTexts = {}, leave = [] }) {
       const folders = [...new Set(steps.map(({ folder }) => folder))];
       const [now, kept, open] = await Promise.all([
         readAll(steps),
@@ -45,6 +45,7 @@ export function createFileKeeper({ history, grants, allowances }: FileKeeperOpti
         textOf: () => undefined,
         isOpen: (folder) => open.has(folder),
         isUnsaved: (file) => unsaved.includes(file),
+        unsavedText: (file) => unsavedTexts[file],
         isLeftOut: (file) => leave.includes(file),
       };
       const planned = planRewind(steps, files);

@@ -43,6 +43,20 @@ const RULES: [
   ["of long ago", [change("1", "2")], "2", "not_kept", { isKept: () => false }],
   ["in a folder that no longer counts", [change("1", "2")], "2", "not_allowed", { isOpen: () => false }],
   ["open with unsaved words", [change("1", "2")], "2", "changed_since", { isUnsaved: () => true }],
+  [
+    "open with unsaved words in the agent's own line",
+    [change("1\nb\nc", "2\nb\nc")],
+    "2\nb\nc",
+    "changed_since",
+    { isUnsaved: () => true, unsavedText: () => "21\nb\nc" },
+  ],
+  [
+    "open with unsaved words in another line",
+    [change("1\nb\nc", "2\nb\nc")],
+    "2\nb\nc",
+    "1\nb\nc",
+    { isUnsaved: () => true, unsavedText: () => "2\nb\nc and more" },
+  ],
   ["left out", [change("1", "2")], "2", "left_out", { isLeftOut: () => true }],
 ];
 
@@ -52,6 +66,7 @@ const NOW: FilesNow = {
   textOf: (_folder, blob) => blob,
   isOpen: () => true,
   isUnsaved: () => false,
+  unsavedText: () => undefined,
   isLeftOut: () => false,
 };
 

@@ -14,8 +14,10 @@ export interface PlannedFile {
   /** The file as it is now. */
   now: Kept | null;
   to: Kept | null;
-  /** The text of `to`, where others have written in the file, too: what they wrote stays in it. */
+  /** The text of `to`, where it is none that the file has had: others have written in it, too. */
   text?: string;
+  /** Whether what others have written in the file stays in it, also what isn't saved yet. */
+  isPartly?: boolean;
   /** Why the file stays as it is. */
   reason?: LeftReason;
   /** Whether nobody knows if the agent or the person has changed the file. */
@@ -32,6 +34,8 @@ export interface FilesNow {
   isOpen(folder: string): boolean;
   /** Whether an editor has words of a file that aren't saved. */
   isUnsaved(file: string): boolean;
+  /** The file's text as that editor has it, as far as it is known. */
+  unsavedText(file: string): string | undefined;
   /** Whether the person wants a file to stay. */
   isLeftOut(file: string): boolean;
 }
@@ -98,27 +102,30 @@ function planFile(
   const fixed = changes.find(({ reason }) => reason)?.reason;
   if (!files.isOpen(folder)) return stays("not_allowed");
   if (fixed) return stays(fixed);
-  if (files.isUnsaved(file)) return stays("changed_since");
-  if (isSameFile(now, to)) return [];
   const standing = standingSteps(changes, now, isSameFile);
+  const textOf = (kept: Kept | null) => (kept ? files.textOf(folder, kept.blob) : undefined);
+  const isHeldUp =
+    files.isUnsaved(file) && takeOutAll(standing, files.unsavedText(file), textOf) === undefined;
+  if (isHeldUp) return stays("changed_since");
+  if (isSameFile(now, to)) return [];
   const planned = planTakeBack(standing, now, isSameFile);
-  const mixed = "reason" in planned ? planLines(folder, standing, now, files) : undefined;
-  if ("reason" in planned && !mixed) return stays(planned.reason);
+  const text = "reason" in planned ? takeOutAll(standing, textOf(now), textOf) : undefined;
+  if ("reason" in planned && text === undefined) return stays(planned.reason);
+  const mixed = now && text !== undefined && { to: { ...now, blob: blobOf(text) }, text };
   if (to && !mixed && !files.isKept(folder, to.blob)) return stays("not_kept");
   if (files.isLeftOut(file)) return stays("left_out");
   const mayBeOwn = standing.some((change) => change.mayBeOwn);
-  return [{ folder, path, now, to, ...mixed, ...(mayBeOwn && { mayBeOwn }) }];
+  const isPartly = text !== undefined || files.isUnsaved(file);
+  return [{ folder, path, now, to, ...mixed, ...(isPartly && { isPartly }), ...(mayBeOwn && { mayBeOwn }) }];
 }
 
 /** Takes the steps' lines out of a text in which others have written, too, the last ones first. */
-function planLines(
-  folder: string,
+function takeOutAll(
   changes: readonly StepChange[],
-  now: Kept | null,
-  files: FilesNow,
-): { to: Kept; text: string } | undefined {
-  const textOf = (kept: Kept | null) => (kept ? files.textOf(folder, kept.blob) : undefined);
-  let text = textOf(now);
+  now: string | undefined,
+  textOf: (kept: Kept | null) => string | undefined,
+): string | undefined {
+  let text = now;
   for (let end = changes.length; end > 0;) {
     let start = end - 1;
     while (start > 0 && isSameFile(changes[start - 1]!.after, changes[start]!.before)) start--;
@@ -127,7 +134,7 @@ function planLines(
     text = takeOut({ before, after }, text);
     end = start;
   }
-  return now && text !== undefined ? { to: { ...now, blob: blobOf(text) }, text } : undefined;
+  return text;
 }
 
 /** Files that only move back: where they come from, by where they go. Both are whole paths. */
@@ -143,7 +150,7 @@ export function movesBack(planned: readonly PlannedFile[]): ReadonlyMap<string, 
 export function describePlan(planned: readonly PlannedFile[]): RewindFile[] {
   const moves = movesBack(planned);
   const left = new Set(moves.values());
-  return planned.flatMap(({ folder, path: name, now, to, text, reason, mayBeOwn }): RewindFile[] => {
+  return planned.flatMap(({ folder, path: name, now, to, isPartly, reason, mayBeOwn }): RewindFile[] => {
     const path = join(folder, name);
     const from = moves.get(path);
     if (left.has(path)) return [];
@@ -155,7 +162,7 @@ export function describePlan(planned: readonly PlannedFile[]): RewindFile[] {
         ...(from && { from }),
         ...(reason && { reason }),
         ...(mayBeOwn && { mayBeOwn }),
-        ...(text !== undefined && !reason && { isPartly: true }),
+        ...(isPartly && !reason && { isPartly }),
       },
     ];
   });

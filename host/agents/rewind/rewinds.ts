@@ -9,6 +9,7 @@ import type {
   RewindPreview,
   TimelineOperations,
   TurnFileChange,
+  Unsaved,
 } from "#protocol/agent/timeline.ts";
 import { NOT_MINE } from "#protocol/agent/elsewhere.ts";
 import { isQuestion, runsOfTurn } from "#protocol/agent/messages.ts";
@@ -92,11 +93,11 @@ export function createRewinds(around: Surroundings) {
     },
 
     async preview(session: SessionRef, request: Request<"previewRewind">): Promise<RewindPreview> {
-      const { messageId, keep, unsaved = [] } = request;
+      const { messageId, keep } = request;
       const impact = await readImpact(session, messageId, keep);
       const messageIds = goingOf((await transcripts.readLocal(session)) ?? [], impact);
       const steps = stepsFrom(await files.steps(session), impact, messageIds);
-      const planned = await files.plan(session, steps, { unsaved });
+      const planned = await files.plan(session, steps, unsavedIn(request));
       const { revision, messages, records, has_copied: hasCopied = false } = impact;
       return { revision, messages, records, files: describePlan(planned), hasCopied };
     },
@@ -118,14 +119,14 @@ export function createRewinds(around: Surroundings) {
     },
 
     async rewind(session: SessionRef, request: Request<"rewindSession">): Promise<Rewind> {
-      const { messageId, keep, revision, leave, filesToo, reason, unsaved = [] } = request;
+      const { messageId, keep, revision, leave, filesToo, reason } = request;
       return atRest(session, async (transcript) => {
         let impact = await readImpact(session, messageId, keep);
         const messageIds = goingOf(await transcript.read(), impact);
         if (await dropRefused(transcript, messageIds)) impact = await readImpact(session, messageId, keep);
         if (impact.revision !== revision) throw new HostFailure("PREVIEW_STALE", STALE);
         const steps = filesToo ? stepsFrom(await files.steps(session), impact, messageIds) : [];
-        const planned = await files.plan(session, steps, { unsaved, leave });
+        const planned = await files.plan(session, steps, { ...unsavedIn(request), leave });
         const { moves, left } = await keepOwn(session, planned, await divide(planned));
         const body: RewindRequest = {
           id: randomUUID(),
@@ -145,12 +146,13 @@ export function createRewinds(around: Surroundings) {
     },
 
     /** Answers the files that stay, because somebody has changed them since, and which records did not come again. */
-    async undo(session: SessionRef, { rewindId, unsaved = [] }: Request<"undoRewind">) {
+    async undo(session: SessionRef, request: Request<"undoRewind">) {
+      const { rewindId } = request;
       return atRest(session, async () => {
         const steps = (await files.steps(session)).filter(({ runId }) => runId === nameOf(rewindId));
         if (steps.length === 0 && (await hasRestoredFiles(session, rewindId)))
           throw new HostFailure(NOT_MINE, "The files that went back lie on another device.");
-        const { moves, left } = await divide(await files.plan(session, steps, { unsaved }));
+        const { moves, left } = await divide(await files.plan(session, steps, unsavedIn(request)));
         const done = await perform({ session, moves, undoes: rewindId, messageIds: [] });
         const { failed, records_left: recordsLeft } = done.rewind;
         return { left: [...left, ...done.left], recordsLeft, failed };
@@ -467,6 +469,8 @@ export function createRewinds(around: Surroundings) {
 const STALE = "The conversation has changed. Look at it again.";
 const UNREACHABLE = "Norvane's server can't be reached, so nothing was taken back.";
 const IN_BETWEEN = "Norvane's server can't be reached. As soon as it answers, this is ended or undone.";
+
+const unsavedIn = ({ unsaved = [], unsavedTexts = {} }: Unsaved): Unsaved => ({ unsaved, unsavedTexts });
 
 /** The name under which the files' own steps stand in their history. */
 const nameOf = (rewindId: string) => `rewind:${rewindId}`;

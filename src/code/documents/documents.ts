@@ -358,9 +358,14 @@ function report(path: string): void {
     spaceId,
     status,
     save: () => saveDocument(path),
+    read: () => writtenText(fileDocument(path)!),
     discard: () => discardChanges(path),
   });
 }
+
+/** The text with the marks that it has on the disk. */
+const writtenText = ({ state, file: { hasBom, lineEnd } }: FileDocument) =>
+  (hasBom ? "\uFEFF" : "") + state.doc.toString().replaceAll("\n", lineEnd);
 
 const statusOf = ({ step, trouble }: FileDocument): SaveStatus =>
   step === "saving" ? "saving" : trouble?.kind === "unsaveable" ? "error" : "dirty";

@@ -1,6 +1,12 @@
 import { CHAT, type TakeBackRequest } from "#protocol/api/chat.ts";
 import { type AnswerElsewhere, NOT_MINE, type RequestElsewhere } from "#protocol/agent/elsewhere.ts";
-import type { LeftFile, LeftRecord, RewindPreview, TimelineAnswer } from "#protocol/agent/timeline.ts";
+import type {
+  LeftFile,
+  LeftRecord,
+  RewindPreview,
+  TimelineAnswer,
+  Unsaved,
+} from "#protocol/agent/timeline.ts";
 import { messageOf } from "#src/bridge/values.ts";
 import { contentOfMessage, returnToComposer, withdrawFromComposer } from "#src/chat/runtime/composerState.ts";
 import { askAgent, askHere } from "#src/chat/runtime/elsewhere.ts";
@@ -92,7 +98,7 @@ export function tellMissing(sessionId: string): false {
 
 export async function fetchRewindPreview(request: RewindPreviewRequest) {
   const { sessionId, targetMessageId: messageId, keep } = request;
-  const asked = { messageId, keep, unsaved: unsavedPaths() };
+  const asked = { messageId, keep, ...unsavedFiles() };
   const answer = await ask("previewRewind", sessionId, asked);
   if (answer.success || answer.code !== "DEVICE_OFFLINE") return answer;
   const ofWords = await ask("previewRewind", sessionId, asked, true);
@@ -117,7 +123,7 @@ async function executeRewind(
   const [firstWord] = ownWordsIn(request);
   const answer = await whileRestoring(sessionId, async () => {
     const { revision, isWithoutFiles } = preview;
-    const wishes = { leave, filesToo, reason: reason.trim(), unsaved: unsavedPaths() };
+    const wishes = { leave, filesToo, reason: reason.trim(), ...unsavedFiles() };
     const asked = { messageId: targetMessageId, keep, revision, ...wishes };
     const answer = await ask("rewindSession", sessionId, asked, isWithoutFiles);
     // within it: who sends a message anew isn't offered for a moment to undo that
@@ -159,7 +165,7 @@ async function executeRewind(
 export async function unrevertSession(sessionId: string): Promise<void> {
   const rewindId = useChatStore.getState().getSessionById(sessionId)?.rollback_state?.rewind_id;
   if (!rewindId) return;
-  const asked = { rewindId, unsaved: unsavedPaths() };
+  const asked = { rewindId, ...unsavedFiles() };
   const answer = await whileRestoring(sessionId, async () => {
     const answer = await ask("undoRewind", sessionId, asked);
     if (answer.success || answer.code !== "DEVICE_OFFLINE") return answer;
@@ -295,7 +301,11 @@ const leavesFiles = (request: RewindPreviewRequest) => goingIn(request).some(has
 const impactOf = ({ files, records }: RewindPreview) => JSON.stringify([files, records]);
 
 /** An editor's unsaved words count like a change of the file. */
-const unsavedPaths = () => listUnsavedResources().flatMap(({ type, id }) => (type === "file" ? [id] : []));
+function unsavedFiles(): Unsaved {
+  const files = listUnsavedResources().filter(({ type }) => type === "file");
+  const texts = files.flatMap(({ id, read }) => (read ? [[id, read()] as const] : []));
+  return { unsaved: files.map(({ id }) => id), unsavedTexts: Object.fromEntries(texts) };
+}
 
 const messagesOf = (sessionId: string) => useChatStore.getState().messagesBySessionId[sessionId] ?? [];
 
