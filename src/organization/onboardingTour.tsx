@@ -3,6 +3,7 @@ import { useAuthStore } from "#src/accounts/authStore.ts";
 import { type OnboardingStep, useNewUserOrganizationOnboardingStore } from "#src/accounts/onboardingStore.ts";
 import { type Organization, useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { waitingSessions } from "#src/chat/runtime/waitingSessions.ts";
 import { useChatRuntimeStore } from "#src/chat/runtime/useChatRuntimeStore.ts";
 import { useMainNavStore } from "#src/shell/navigation.ts";
 import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
@@ -47,8 +48,9 @@ function useBeginning(awaitedUserId: string | null): void {
   );
   useEffect(() => {
     if (!hasRead) return undefined;
-    // the next task is being written
-    const timer = setInterval(() => isAmongWords() || tour().startForUser(awaitedUserId), LOOK_MS);
+    // the next task is being written, or an agent waits for an answer
+    const isBusy = () => isAmongWords() || waitingSessions().length > 0;
+    const timer = setInterval(() => isBusy() || tour().startForUser(awaitedUserId), LOOK_MS);
     return () => clearInterval(timer);
   }, [hasRead, awaitedUserId]);
 }

@@ -73,6 +73,7 @@ const requests = {
     filter_logic: z.enum(["and", "or"]).optional(),
     data: z.record(z.string(), z.unknown()),
     confirm_token: text.optional(),
+    is_trial: z.boolean().optional(),
   }),
   list: z.object({
     page: pageNumber,

@@ -29,7 +29,7 @@ const KEY = randomBytes(32);
 export async function updateByFilter(
   backend: Backend,
   admitted: Admitted,
-  { filters, filter_logic = "and", data, confirm_token }: UpdateByFilterRequest,
+  { filters, filter_logic = "and", data, confirm_token, is_trial }: UpdateByFilterRequest,
   language: string,
 ): Promise<UpdateByFilterAnswer> {
   const { table, role, who } = admitted;
@@ -48,6 +48,7 @@ export async function updateByFilter(
   const drift = isTold && told !== ids.length && { drift_warning: true };
   const answer = { matched_total: ids.length, sample_records: samples, ...drift };
   if (!isTold || ids.length > told) return { ...answer, confirm_token: tokenFor(ids.length) };
+  if (is_trial) return answer;
 
   const [values] = findNamed(backend, admitted, fields, namedCells(fields, [{ fields: data }], "name"));
   const errors: { record_id: string; reason: string }[] = [];

@@ -44,6 +44,8 @@ it("an agent makes tables, links, reads and changes their records, and leaves th
       ["create_record", { table_id: orders, data: { No: 1, Sum: 5, Customer: "Wang" } }],
       ["create_record", { table_id: orders, data: { No: 2, Customer: "Nobody" } }],
       ["update_record", { table_id: customers, record_id: known.get("record"), data: { Name: "x" } }],
+      // of yesterday: nobody is asked about it
+      ["update_by_filter", { table_id: orders, filters, data: { Sum: 7 }, confirm_token: "1.old" }],
       ["update_by_filter", { table_id: orders, filters, data: { Sum: 7 } }],
       ["update_by_filter", { table_id: orders, filters, data: { Sum: 7 }, confirm_token: token }],
       ["list_tables", { query: "orders" }],
@@ -79,6 +81,7 @@ it("an agent makes tables, links, reads and changes their records, and leaves th
     expect.stringMatching(/^Created 1 record/),
     expect.stringContaining("there is no “Nobody”"),
     expect.stringContaining("There is no such"),
+    expect.stringContaining("1 records match now"),
     expect.stringContaining('"matched_total":1'),
     expect.stringContaining('"updated_count":1'),
     expect.stringMatching(/1 records\)\n {2}No: number\n {2}Sum: number\n {2}Customer: link to "Customers"/),

@@ -280,24 +280,18 @@ export function tableTools(
     // the token begins with the number of records
     access: ({ table_id, confirm_token: token }) =>
       token ? [writing(table_id, !(Number.parseInt(token, 10) <= MANY))] : [reading],
-    async run({ table_id, filters, match, data: values, confirm_token }, job) {
-      const { sample_records, ...answer } = await requests
-        .call(job.run.session.userId, TABLE_QUERY.UPDATE_BY_FILTER(table_id), {
-          method: "POST",
-          body: {
-            filters: filters.map(({ field: field_id, operator, value }, index) => ({
-              id: String(index),
-              field_id,
-              operator,
-              value,
-            })),
-            filter_logic: match === "any" ? "or" : "and",
-            data: values,
-            ...(confirm_token && { confirm_token }),
-          },
-          ...asking(job),
-        })
-        .catch(explain);
+    async check(input, job) {
+      const { confirm_token, matched_total } = await changeMatching(input, { ...job, isTrial: true });
+      // more match by now, or the token is of an earlier start
+      if (confirm_token && input.confirm_token)
+        throw new ToolFailure(
+          "version_conflict",
+          `${matched_total} records match now. To change them, call again with confirm_token "${confirm_token}".`,
+        );
+    },
+    async run(input, job) {
+      const { table_id } = input;
+      const { sample_records, ...answer } = await changeMatching(input, job);
       const zone = zoneOfPerson(placeOfPerson(job.run)) ?? ownTimeZone();
       const samples = sample_records.map(({ id: record, fields }) => ({
         id: record,
@@ -464,6 +458,30 @@ export function tableTools(
       .call(job.run.session.userId, RECORD.BULK_UPDATE, {
         method: "POST",
         body: { table_id, updates, field_key_type: "name", is_trial: job.isTrial },
+        ...asking(job),
+      })
+      .catch(explain);
+  }
+
+  function changeMatching(
+    { table_id, filters, match, data: values, confirm_token }: z.infer<typeof inputs.updateByFilter>,
+    job: WriteJob,
+  ) {
+    return requests
+      .call(job.run.session.userId, TABLE_QUERY.UPDATE_BY_FILTER(table_id), {
+        method: "POST",
+        body: {
+          filters: filters.map(({ field: field_id, operator, value }, index) => ({
+            id: String(index),
+            field_id,
+            operator,
+            value,
+          })),
+          filter_logic: match === "any" ? "or" : "and",
+          data: values,
+          ...(confirm_token && { confirm_token }),
+          is_trial: job.isTrial,
+        },
         ...asking(job),
       })
       .catch(explain);

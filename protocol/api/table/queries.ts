@@ -1,5 +1,6 @@
 import type { FilterLogic, FilterRule, TableRecord } from "../../tables/model.ts";
 import { post } from "../path.ts";
+import type { Trial } from "./records.ts";
 import type { ViewRecordsQuery } from "./views.ts";
 
 /** The queries by which agents read tables. */
@@ -28,7 +29,7 @@ export interface SqlAnswer {
   total_rows: number;
 }
 
-export interface UpdateByFilterRequest {
+export interface UpdateByFilterRequest extends Trial {
   /** The conditions, with their fields by id or name. */
   filters: FilterRule[];
   filter_logic?: FilterLogic;

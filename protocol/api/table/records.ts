@@ -90,7 +90,7 @@ export interface CreateRecordRequest extends SentCells {
 export type CreatedRecord = TableRecord & WriteVersions;
 
 /** Only asks what would come of it: nothing is written. */
-interface Trial {
+export interface Trial {
   is_trial?: boolean;
 }
 
