@@ -43,6 +43,7 @@ const RULES: [
   ["of long ago", [change("1", "2")], "2", "not_kept", { isKept: () => false }],
   ["in a folder that no longer counts", [change("1", "2")], "2", "not_allowed", { isOpen: () => false }],
   ["open with unsaved words", [change("1", "2")], "2", "changed_since", { isUnsaved: () => true }],
+  ["deleted below unsaved words", [change("1", null)], null, "1", { isUnsaved: () => true }],
   [
     "open with unsaved words in the agent's own line",
     [change("1\nb\nc", "2\nb\nc")],

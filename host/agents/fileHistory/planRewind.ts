@@ -104,9 +104,10 @@ function planFile(
   if (fixed) return stays(fixed);
   const standing = standingSteps(changes, now, isSameFile);
   const textOf = (kept: Kept | null) => (kept ? files.textOf(folder, kept.blob) : undefined);
-  const isHeldUp =
-    files.isUnsaved(file) && takeOutAll(standing, files.unsavedText(file), textOf) === undefined;
-  if (isHeldUp) return stays("changed_since");
+  // below them a file that has gone may come back
+  const isUnsaved = now !== null && files.isUnsaved(file);
+  if (isUnsaved && takeOutAll(standing, files.unsavedText(file), textOf) === undefined)
+    return stays("changed_since");
   if (isSameFile(now, to)) return [];
   const planned = planTakeBack(standing, now, isSameFile);
   const text = "reason" in planned ? takeOutAll(standing, textOf(now), textOf) : undefined;
@@ -115,7 +116,7 @@ function planFile(
   if (to && !mixed && !files.isKept(folder, to.blob)) return stays("not_kept");
   if (files.isLeftOut(file)) return stays("left_out");
   const mayBeOwn = standing.some((change) => change.mayBeOwn);
-  const isPartly = text !== undefined || files.isUnsaved(file);
+  const isPartly = text !== undefined || isUnsaved;
   return [{ folder, path, now, to, ...mixed, ...(isPartly && { isPartly }), ...(mayBeOwn && { mayBeOwn }) }];
 }
 
