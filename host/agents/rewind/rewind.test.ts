@@ -213,6 +213,16 @@ it("takes an agent's lines out of a file in which the person writes, too, and pu
   expect(read("a.txt")).toBe(mixed);
 });
 
+it("a file that comes back below unsaved words goes again when that is undone", async () => {
+  const { read } = await open({ "a.txt": "one" });
+  const target = await say("mv a.txt b.txt");
+  const unsaved = [join(work.workingDir, "a.txt")];
+  const done = ok(await rewind(await preview(target), target, { unsaved }));
+  expect([read("a.txt"), read("b.txt")]).toEqual(["one", null]);
+  const undone = ok(await page().ask.undoRewind({ ...at(), rewindId: done.rewind.id, unsaved }));
+  expect([undone.left, read("a.txt"), read("b.txt")]).toEqual([[], null, "one"]);
+});
+
 it("keeps what the person saved in another program while a command ran, for as long as they like", async () => {
   const script = "touch begun; until [ -e go ]; do sleep 0.05; done; echo agent > a.txt";
   const { read, save } = await open({ "notes.txt": "notes", "a.txt": "a", "run.sh": script });

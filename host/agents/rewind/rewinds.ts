@@ -152,7 +152,13 @@ export function createRewinds(around: Surroundings) {
         const steps = (await files.steps(session)).filter(({ runId }) => runId === nameOf(rewindId));
         if (steps.length === 0 && (await hasRestoredFiles(session, rewindId)))
           throw new HostFailure(NOT_MINE, "The files that went back lie on another device.");
-        const { moves, left } = await divide(await files.plan(session, steps, unsavedIn(request)));
+        const { unsaved = [], unsavedTexts } = unsavedIn(request);
+        // what came back below somebody's unsaved words goes again from below them
+        const cameBack = steps.flatMap(({ folder, changes }) =>
+          changes.flatMap(({ path, before }) => (before ? [] : join(folder, path))),
+        );
+        const wishes = { unsaved: unsaved.filter((file) => !cameBack.includes(file)), unsavedTexts };
+        const { moves, left } = await divide(await files.plan(session, steps, wishes));
         const done = await perform({ session, moves, undoes: rewindId, messageIds: [] });
         const { failed, records_left: recordsLeft } = done.rewind;
         return { left: [...left, ...done.left], recordsLeft, failed };
