@@ -200,6 +200,9 @@ describe("home workspaces", () => {
       [home!.name, false, "/home/ada/Old"],
       ["Spare home", true, "/home/ada/Team"],
     ]);
+    // back on the laptop, it finds its files
+    const [left] = await workspaces();
+    expect(left!.left_folders).toEqual({ [device.id]: { path: "/home/ada/Team", type: "mixed" } });
   });
 });
 

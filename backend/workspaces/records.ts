@@ -18,6 +18,7 @@ export interface WorkspaceRow extends WorkspacePlace {
   agent_id: string | null;
   working_dir: string | null;
   working_dir_type: string | null;
+  left_folders: string;
   config_version: number;
   approval_grant: ApprovalMode | null;
   approval_lowered: string;
@@ -47,6 +48,7 @@ export function recordOf(row: WorkspaceRow): WorkspaceRecord {
     ...(row.device_id && { device_id: row.device_id }),
     ...(row.working_dir && { working_dir: row.working_dir }),
     ...(row.working_dir_type && { working_dir_type: row.working_dir_type }),
+    left_folders: JSON.parse(row.left_folders),
     ...(row.approval_grant && { approval_grant: row.approval_grant }),
     approval_lowered: JSON.parse(row.approval_lowered),
     ...(row.description && { description: row.description }),

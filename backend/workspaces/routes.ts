@@ -227,8 +227,11 @@ export const workspaces: BackendPart = (backend) => {
     // a home that moves to where the user has one already is a workspace like any other there
     const hasHome = db.get`SELECT 1 FROM workspaces WHERE is_home = 1 AND device_id = ${device_id}
       AND user_id = ${userId} AND organization_id = ${workspace.organization_id}`;
+    const left = { path: workspace.working_dir, type: workspace.working_dir_type };
+    const leftFolders = { ...JSON.parse(workspace.left_folders), ...(last && left.path && { [last]: left }) };
     db.run`UPDATE workspaces SET device_id = ${device_id}, is_home = ${hasHome ? 0 : workspace.is_home},
       working_dir = ${working_dir}, working_dir_type = ${working_dir_type},
+      left_folders = ${JSON.stringify(leftFolders)},
       config_version = config_version + 1, updated_at = ${isoTime(now())} WHERE id = ${workspace.id}`;
     if (last) hooks.run("workspaceMoved", { workspaceId: workspace.id, userId, deviceId: last });
     if (last && workspace.agent_id)

@@ -31,4 +31,5 @@ export const WORKSPACE_MIGRATIONS = [
   `ALTER TABLE workspaces ADD COLUMN project_id TEXT;
   CREATE UNIQUE INDEX project_workspaces ON workspaces (project_id, user_id) WHERE project_id IS NOT NULL;`,
   `ALTER TABLE workspaces ADD COLUMN approval_lowered TEXT NOT NULL DEFAULT '{}';`,
+  `ALTER TABLE workspaces ADD COLUMN left_folders TEXT NOT NULL DEFAULT '{}';`,
 ];

@@ -57,6 +57,11 @@ export const WORKSPACE = {
     get<FileLink, FileLinkQuery>`/context/workspaces/${workspaceId}/files/${itemId}/download-url`,
 } as const;
 
+export interface WorkFolder {
+  path: string;
+  type: CreateWorkspaceRequest["working_dir_type"];
+}
+
 export interface WorkspaceRecord {
   id: string;
   organization_id: string;
@@ -75,6 +80,8 @@ export interface WorkspaceRecord {
   config_version: number;
   working_dir?: string;
   working_dir_type?: string;
+  /** Where it worked on devices that it has left, by their ids: there it finds its files again. */
+  left_folders?: Record<string, WorkFolder>;
   /** How freely agents may work here at most; missing means that they always ask. */
   approval_grant?: ApprovalMode;
   /** What conversations were given less freedom by, so that they know what is left of theirs. */

@@ -20,7 +20,6 @@ export const PERSIST_KEYS = {
   bookmarks: "norvane-bookmarks",
   deviceFingerprint: "norvane-device-fingerprint",
   spaces: "norvane-spaces",
-  workFolders: "norvane-work-folders",
   chat: "norvane-chat",
   chatPlaces: "norvane-chat-places",
   chatDrafts: "norvane-chat-drafts",
@@ -44,6 +43,8 @@ export const PERSIST_KEYS = {
 
 /** Records that go with their account, also when their room has not loaded. */
 const ACCOUNT_RECORDS: readonly string[] = [
+  // of earlier versions
+  "norvane-work-folders",
   PERSIST_KEYS.spaces,
   PERSIST_KEYS.chat,
   PERSIST_KEYS.chatPlaces,
@@ -86,7 +87,6 @@ export const STORE_VERSION_KEEP_KEYS: readonly string[] = [
   PERSIST_KEYS.signedOut,
   PERSIST_KEYS.bookmarks,
   PERSIST_KEYS.deviceFingerprint,
-  PERSIST_KEYS.workFolders,
   PERSIST_KEYS.chatDrafts,
   PERSIST_KEYS.pinnedApps,
   PERSIST_KEYS.approvalModes,

@@ -1,4 +1,4 @@
-import type { UpdateWorkspaceRequest } from "#protocol/api/workspace.ts";
+import type { UpdateWorkspaceRequest, WorkFolder } from "#protocol/api/workspace.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { errorCodeOf, failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
@@ -7,7 +7,7 @@ import { SentenceError } from "#src/services/sentenceError.ts";
 import { settleUnsavedWork } from "#src/shell/dirtyExitConfirm.ts";
 import { discardWithSpace } from "#src/shell/spaceDeletion.ts";
 import { listUnsavedResourcesForSpace } from "#src/shell/unsavedResources.ts";
-import { chooseOtherFolder, type WorkFolder } from "./chooseFolder.ts";
+import { chooseOtherFolder } from "./chooseFolder.ts";
 import { followMovedFolder } from "./moveFileTabs.ts";
 import { clearExternalArchivesForWorkspace } from "./useExternalArchiveIndexStore.ts";
 import {

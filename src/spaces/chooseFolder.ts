@@ -1,19 +1,13 @@
-import type { CreateWorkspaceRequest } from "#protocol/api/workspace.ts";
+import type { WorkFolder } from "#protocol/api/workspace.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { isSamePath } from "#src/services/paths.ts";
 import { SentenceError } from "#src/services/sentenceError.ts";
-import { folderLeftOn } from "./lists/keptSpaces.ts";
 import { type SpaceRecord, useSpaceStore } from "./useSpaceStore.ts";
 
 const log = createLogger("WorkFolder");
-
-export interface WorkFolder {
-  path: string;
-  type: CreateWorkspaceRequest["working_dir_type"];
-}
 
 /** Lets the person choose where a workspace works on this device; nothing when they don't. Fails with a sentence. */
 export async function chooseWorkFolder(startAt?: string): Promise<WorkFolder | null> {
@@ -37,9 +31,8 @@ export async function chooseOtherFolder(space: SpaceRecord): Promise<WorkFolder 
 }
 
 /** Where the workspace worked on this device before it went to another one; nothing where another one works by now. */
-export function folderLeftHere({ id, organization_id }: SpaceRecord): WorkFolder | undefined {
-  const here = accounts().deviceId();
-  const folder = here ? folderLeftOn(here, id) : undefined;
+export function folderLeftHere({ id, organization_id, left_folders }: SpaceRecord): WorkFolder | undefined {
+  const folder = left_folders?.[accounts().deviceId() ?? ""];
   return folder && !findWorkingDirConflict(organization_id, folder.path, id) ? folder : undefined;
 }
 

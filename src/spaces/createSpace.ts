@@ -1,8 +1,8 @@
+import type { WorkFolder } from "#protocol/api/workspace.ts";
 import { inWords } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { reloadSpaces } from "./useSpaceStore.ts";
 import { WorkspaceApiService } from "./workspaceApi.ts";
-import type { WorkFolder } from "./chooseFolder.ts";
 import { makeOwnFolder } from "./creation/defaultFolder.ts";
 
 interface NewWorkspace {

@@ -1,3 +1,4 @@
+import type { WorkFolder } from "#protocol/api/workspace.ts";
 import { CHAT } from "#protocol/api/chat.ts";
 import { shorten } from "#protocol/shorten.ts";
 import { DeviceApi } from "#src/accounts/deviceApi.ts";
@@ -6,7 +7,6 @@ import { apiService } from "#src/services/api.ts";
 import { inWords } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { notify } from "#src/ui/notify.ts";
-import type { WorkFolder } from "./chooseFolder.ts";
 import { reloadSpaces, type SpaceRecord } from "./useSpaceStore.ts";
 
 /** How often is asked whether there is still something to end. */

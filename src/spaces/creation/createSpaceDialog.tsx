@@ -1,3 +1,4 @@
+import type { WorkFolder } from "#protocol/api/workspace.ts";
 import { type FormEvent, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useDeviceStore } from "#src/accounts/deviceStore.ts";
@@ -17,7 +18,6 @@ import { StatusNotice } from "#src/ui/notices.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { useCreateSpaceDialogStore } from "../useCreateSpaceDialogStore.ts";
 import { useSpaceListStore } from "../useSpaceListStore.ts";
-import type { WorkFolder } from "../chooseFolder.ts";
 import { createSpace } from "../createSpace.ts";
 import { FolderField } from "./folderField.tsx";
 import { isValidRemoteWorkingDir } from "./remoteWorkingDir.ts";

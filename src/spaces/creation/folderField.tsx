@@ -1,5 +1,6 @@
 import { Folder, X } from "lucide-react";
 import { useTranslation } from "react-i18next";
+import type { WorkFolder } from "#protocol/api/workspace.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 import { shortenPath } from "#src/services/paths.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
@@ -7,12 +8,7 @@ import { Field, Input } from "#src/ui/input.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { useCreateSpaceDialogStore } from "../useCreateSpaceDialogStore.ts";
 import { useSpaceListStore } from "../useSpaceListStore.ts";
-import {
-  chooseWorkFolder,
-  findWorkingDirConflict,
-  textOfConflict,
-  type WorkFolder,
-} from "../chooseFolder.ts";
+import { chooseWorkFolder, findWorkingDirConflict, textOfConflict } from "../chooseFolder.ts";
 
 interface FolderFieldProps {
   folder: WorkFolder | undefined;

@@ -1,6 +1,7 @@
 import { MonitorOff, MonitorSmartphone } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
+import type { WorkFolder } from "#protocol/api/workspace.ts";
 import { isOnlineDeviceStatus, useDeviceStore } from "#src/accounts/deviceStore.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { messageOf } from "#src/bridge/values.ts";
@@ -10,7 +11,6 @@ import {
   findWorkingDirConflict,
   folderLeftHere,
   textOfConflict,
-  type WorkFolder,
 } from "#src/spaces/chooseFolder.ts";
 import { prepareWorkspace } from "#src/spaces/projectWorkspaces.ts";
 import { resolveRunLocation } from "#src/spaces/runLocation.ts";
