@@ -5,6 +5,7 @@ import {
   type ExternalContactRecord,
   type ExternalInvitationRecord,
 } from "#protocol/api/im.ts";
+import { shownNameOf } from "#src/accounts/organizationName.ts";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { ApiError, apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
@@ -31,7 +32,8 @@ interface ExternalContactsPanelProps {
 /** People of other organisations, and invitations from and to them. One thing is done at a time. */
 export function ExternalContactsPanel({ organizationId, tab, onInvite }: ExternalContactsPanelProps) {
   const { t } = useTranslation("kivchat");
-  const organizations = useOrganizationStore((state) => state.organizations);
+  const own = useOrganizationStore((state) => state.organizations);
+  const organizations = own.map((one) => ({ id: one.id, name: shownNameOf(t, one) }));
   const { data, isError, isFetching, refetch } = useExternalContacts(organizationId);
   const [busyId, setBusyId] = useState("");
   const [error, setError] = useState("");
