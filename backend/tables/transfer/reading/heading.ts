@@ -83,7 +83,11 @@ function partsBelow(
   names: readonly string[],
   [second = [], ...below]: readonly (readonly FileCell[])[],
 ): string[] | undefined {
-  const parts = Array.from({ length: Math.max(names.length, second.length) }, (_, at) => nameIn(second[at]));
+  const parts = Array.from({ length: Math.max(names.length, second.length) }, (_, at) => {
+    const name = nameIn(second[at]);
+    // cells that are joined with those above say the same
+    return name === names[at] ? "" : name;
+  });
   const isNamed = parts.every((part, at) => part !== "" || Boolean(names[at]));
   const hasGap = parts.some((part, at) => part !== "" && !names[at]);
   const isWords = second.every((cell) => !cell || (typeof cell === "string" && !isFigure(cell)));

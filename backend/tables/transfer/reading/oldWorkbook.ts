@@ -1,4 +1,12 @@
-import { type CellObject, type DenseWorkSheet, type ParsingOptions, read, type WorkBook } from "@e965/xlsx";
+import {
+  type CellObject,
+  type DenseWorkSheet,
+  type ParsingOptions,
+  type Range,
+  read,
+  type WorkBook,
+} from "@e965/xlsx";
+import { fillJoined } from "./joinedCells.ts";
 import { lookOfFormat, meaningOfFormat, noteLook, textOfNumber } from "./numberFormats.ts";
 import { type FileCell, type FileFacts, type NumberLook, type TakeRow, UnreadFile } from "./rows.ts";
 
@@ -33,6 +41,12 @@ function takeSheet(workbook: WorkBook, wanted: string | undefined, take: TakeRow
   const from1904 = workbook.Workbook?.WBProps?.date1904 === true;
   const looks = new Map<number, Set<NumberLook>>();
   const formats = new Map<string, NumberLook>();
+  const joined = ((sheet["!merges"] as Range[] | undefined) ?? []).map(({ s, e }) => ({
+    column: s.c,
+    first: s.r + 1,
+    last: e.r + 1,
+  }));
+  const takeWhole = fillJoined(joined, take);
   let [errors, firstError] = [0, 0];
   for (const [index, cells = []] of (sheet["!data"] ?? []).entries()) {
     const row = Array.from(cells, (cell, column) => {
@@ -40,7 +54,7 @@ function takeSheet(workbook: WorkBook, wanted: string | undefined, take: TakeRow
       if (cell?.t === "n") noteLook(looks, column, lookOf(String(cell.z ?? "")));
       return valueOf(cell, from1904);
     });
-    if (row.some((cell) => cell !== null) && take(row, index + 1) === false) break;
+    if (row.some((cell) => cell !== null) && takeWhole(row, index + 1) === false) break;
   }
   function lookOf(code: string): NumberLook {
     const look = formats.get(code) ?? lookOfFormat(0, code);

@@ -1,9 +1,11 @@
+import { Readable } from "node:stream";
 import { expect, it } from "vitest";
 import type { FieldType } from "#protocol/tables/fieldTypes.ts";
 import { separatorOf } from "#protocol/sheets/delimited.ts";
 import { dayIn } from "#protocol/tables/writtenDays.ts";
 import { numberIn } from "#protocol/tables/writtenValues.ts";
 import { belowHeading, headingAt } from "./heading.ts";
+import { fillJoined, joinedIn } from "./joinedCells.ts";
 import { lookOfFormat, meaningOfFormat, textOfNumber } from "./numberFormats.ts";
 import { proposeMapping } from "./proposeMapping.ts";
 import { split } from "./readCells.ts";
@@ -210,6 +212,21 @@ it.each<[rows: FileCell[][], names: string[], records: number]>([
   rows.forEach((cells, row) => below.take(cells, row));
   below.end();
   expect([found[0], found.length - 1]).toEqual([names, records]);
+});
+
+it("rows say what they share with the ones above by joined cells, but count no number twice", async () => {
+  const sheet =
+    '<sheetData/><mergeCells count="3"><mergeCell ref="A2:A4"/><mergeCell ref="C2:C4"/><mergeCell ref="A1:C1"/>';
+  const pieces = [sheet.slice(0, 18), sheet.slice(18)].map((text) => Buffer.from(text));
+  const joined = await joinedIn(Readable.from(pieces));
+  expect(joined.map(({ column }) => column)).toEqual([0, 2]);
+  const rows: unknown[] = [];
+  const take = fillJoined(joined, (cells) => void rows.push(cells));
+  take(["Name", "Visit", "Paid"], 1);
+  take(["Ann", "V1", 30], 2);
+  take([null, "V2"], 3);
+  take([], 5);
+  expect(rows).toEqual([["Name", "Visit", "Paid"], ["Ann", "V1", 30], ["Ann", "V2"], []]);
 });
 
 it("finds what separates cells, and the row that names the columns", () => {

@@ -3,6 +3,7 @@ import { type Archive, ArchiveFailure, openArchive } from "#machine/archive.ts";
 import { type Evaluated, FAULT, type Value } from "#protocol/sheets/formula.ts";
 import { columnName, placeOf } from "#protocol/sheets/places.ts";
 import { type FormulaBudget, type Result, type SheetFormula, workOut } from "#protocol/sheets/workOut.ts";
+import { fillJoined, joinedIn } from "./joinedCells.ts";
 import {
   lookOfFormat,
   meaningOfFormat,
@@ -195,13 +196,14 @@ async function readSheet(
   take: TakeRow,
 ): Promise<SheetFacts> {
   let last = 0;
+  const takeWhole = fillJoined(await joinedIn(await open()), take);
   const facts = await readCells(await open(), words, (cells, row) => {
     last = row;
-    return take(cells, row);
+    return takeWhole(cells, row);
   });
   if (facts) return facts;
   const results = await workOutSheet(await open(), words);
-  const rest: TakeRow = (cells, row) => (row > last ? take(cells, row) : undefined);
+  const rest: TakeRow = (cells, row) => (row > last ? takeWhole(cells, row) : undefined);
   return (await readCells(await open(), words, rest, results))!;
 }
 
