@@ -1,6 +1,5 @@
 import { randomUUID } from "node:crypto";
 import { join } from "node:path";
-import { STORAGE } from "#protocol/api/storage.ts";
 import type { LocalNotice } from "#protocol/api/notice.ts";
 import type { PageEnvironment } from "#protocol/host/environment.ts";
 import { answerAutomations, createConfirmations } from "./agents/automations.ts";
@@ -56,6 +55,7 @@ import { createStatusReader } from "./git/status.ts";
 import { createApiRequest } from "./requests/apiRequest.ts";
 import { createHttpClient } from "./requests/client.ts";
 import { createOwnRequests } from "./requests/ownRequests.ts";
+import { createStoredFiles } from "./requests/storedFiles.ts";
 import { createProof } from "./requests/proof.ts";
 import { createUploads } from "./requests/upload.ts";
 import { createSkills } from "./skills/skills.ts";
@@ -321,10 +321,7 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
         officePages.find(path) ?? grants.find({ accountId: await auth.accountId(), organizationId }, path)
       );
     },
-    async findStoredFile(fileId: string) {
-      const person = await auth.accountId();
-      return (await ownRequests.call(person, STORAGE.FILE(fileId), { method: "GET" })).access_url;
-    },
+    findStoredFile: createStoredFiles(ownRequests, auth.accountId),
     uploads: createUploads(http.send, (progress) => pages.emit("oss:progress", progress)),
 
     async close() {

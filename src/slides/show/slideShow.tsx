@@ -28,6 +28,7 @@ import {
   startShow,
   stepsOf,
 } from "./flow.ts";
+import { loadPictures } from "./loadPictures.ts";
 import { getPageTransitionStyle } from "./pageTransition.ts";
 import { resolvePageTarget } from "./pageTarget.ts";
 import { keepFocus, type ShowCommand, useShowKeys } from "./showKeys.ts";
@@ -79,6 +80,8 @@ export function SlideShow({
   const hasRoom = useDeferredValue(size.width > 0, false);
   const [isIdle, wake] = useIdle();
   useScreenStaysOn();
+  const loadAhead = useEffectEvent(() => loadPictures(pages));
+  useEffect(() => loadAhead(), []);
   const openLink = use(LinkContext);
   const [speaker, setSpeaker] = useState(speakerWindow);
   // beside the speaker's window it is still on its way to the other screen
