@@ -24,7 +24,7 @@ test("a list becomes a table in the open folder, and a chosen folder comes with 
 }) => {
   await open(page, demo);
   await page.getByRole("button", { name: "云文档", exact: true }).click();
-  await choose(page, "导入为文档或表格…", [
+  await choose(page, "导入并编辑…", [
     { name: "名单.csv", text: "姓名,城市\n李雷,杭州\n" },
     { name: "影片.mov", text: "x" },
   ]);

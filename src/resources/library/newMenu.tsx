@@ -52,7 +52,7 @@ export function NewMenu({ place, target, onNewFolder }: NewMenuProps) {
     },
     "separator",
     {
-      label: t("library.importFiles", "导入为文档或表格…"),
+      label: t("library.importFiles", "导入并编辑…"),
       icon: <FileInput />,
       onSelect: () => imported.current?.click(),
     },
