@@ -80,6 +80,22 @@ it("an agent's edit changes the fields that it names, and leaves all others as t
   expect(changed).not.toHaveProperty("turningMode");
 });
 
+const BOLD = '<p><strong><span style="color: #006040">Open day</span></strong></p>';
+it.each<[string, string, object, string]>([
+  ["as the former ones", BOLD, { content: "<p>Doors open</p>" }, BOLD.replace("Open day", "Doors open")],
+  ["also on more lines", "<b>A</b>", { content: "B\nC" }, "<p><b>B</b></p><p><b>C</b></p>"],
+  ["as it says", BOLD, { content: "<p><em>Doors</em> open</p>" }, "<p><em>Doors</em> open</p>"],
+  ["as the box, whose colour it changes", BOLD, { content: "Doors", color: "#ff0000" }, "<p>Doors</p>"],
+  ["plain, where it takes the looks away", BOLD, { content: "<p>Open day</p>" }, "<p>Open day</p>"],
+  ["plain, where only one was bold", "<p><b>A</b> b</p>", { content: "<p>C</p>" }, "<p>C</p>"],
+])("an agent's new words look %s", (_, before, fields, after) => {
+  const pages = [projectPageToSlidePage(page("one", { ...words("a", ""), content: before }))];
+  const edits = [{ op: "change_element", page: "one", element: "a", fields }] as SlideEdit[];
+  expect(applyEdits(pages, edits, THEME, () => false).pages[0]!.elements[0]).toMatchObject({
+    content: after,
+  });
+});
+
 const box = (id: string, x: number) => ({ id, type: "shape", x, y: 0, width: 100, height: 100 });
 const rounded = { ...box("e", 0), pathFormula: "roundRect", fill: "#5b9bd5", fillThemeKey: "accent1" };
 const shades = { type: "linear", rotate: 0, colors: [{ color: "#000000" }, { color: "#ffffff" }] };
@@ -232,6 +248,8 @@ it.each<[string, object, Record<string, unknown>, object]>([
   ],
   ["the deck's above a card", NIGHT, { type: "text", x: 310, y: 310 }, { defaultColor: "#222222" }],
   ["a colour of the deck", {}, { type: "shape" }, { fillThemeKey: "accent1" }],
+  ["a colour around its words", {}, { type: "rightArrow", text: "Go" }, { fillThemeKey: "accent1" }],
+  ["none where it wants none", {}, { type: "shape", fill: "none", text: "Go" }, { fill: "transparent" }],
   ["light lines", NIGHT, { type: "line" }, { color: "#ffffff" }],
   [
     "light cells",

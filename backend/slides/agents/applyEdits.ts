@@ -6,6 +6,7 @@ import { fieldsLeftBy } from "#protocol/slides/madeOf.ts";
 import type { SlideElement, SlidePage, SlideTheme } from "#protocol/slides/model.ts";
 import { sizeWith, updatedElement } from "#protocol/slides/normalize.ts";
 import { withBackground } from "#protocol/slides/pageBackground.ts";
+import { surroundingsAt } from "#protocol/slides/newPage.ts";
 import { withPageLinks } from "#protocol/slides/pageLinks.ts";
 import { projectPageToSlidePage, slidePagesToProjectPages } from "#protocol/slides/record.ts";
 import { asChartType } from "#protocol/slides/records/charts.ts";
@@ -14,6 +15,7 @@ import { isSame } from "#protocol/slides/same.ts";
 import { withRoomForWords } from "#protocol/slides/tables.ts";
 import { isRecord } from "#protocol/values.ts";
 import { slideFailure } from "../failures.ts";
+import { withFormerLook } from "./formerLook.ts";
 import { withFormerCells } from "./ownData.ts";
 import { changesInOwnWords, withAnimationIds } from "./ownWords.ts";
 import { elementWithInk, pageWithInks } from "./withInks.ts";
@@ -22,6 +24,8 @@ type Fields = Readonly<Record<string, unknown>>;
 
 export interface EditedDeck {
   pages: SlidePage[];
+  /** Those that the edits are about; others may only have got another number. */
+  edited: string[];
   /** Elements in which somebody is writing: what was wanted of them is left undone. */
   busy: string[];
 }
@@ -38,9 +42,13 @@ export function applyEdits(
 
   for (const edit of edits) {
     if (edit.op === "add_page") {
-      const page = projectPageToSlidePage(pageWithInks(edit.page, theme));
+      const at = placeBehind(edit.after);
+      const [around] = slidePagesToProjectPages([{ id: "", elements: [], ...surroundingsAt(pages, at) }]);
+      const { background, masterElements, layout } = around!;
+      const given = { background, masterElements, layout, ...edit.page };
+      const page = projectPageToSlidePage(pageWithInks(given, theme));
       const isTaken = pages.some(({ id }) => id === page.id);
-      insert(isTaken ? { ...page, id: createPageId() } : page, edit.after);
+      pages.splice(at, 0, isTaken ? { ...page, id: createPageId() } : page);
       continue;
     }
     const at = find(edit.page);
@@ -52,7 +60,7 @@ export function applyEdits(
     } else if (edit.op === "move_page") {
       if (edit.after && pages[find(edit.after)] === page) continue;
       pages.splice(at, 1);
-      insert(page, edit.after);
+      pages.splice(placeBehind(edit.after), 0, page);
     } else if (edit.op === "change_page")
       pages[at] = changePage(page, pageWithInks(edit.fields, theme), theme);
     else if (edit.op === "add_element")
@@ -84,6 +92,7 @@ export function applyEdits(
       const elements = followConnections(was.elements, linked[at]!.elements);
       return withRoom({ ...linked[at]!, elements }, was);
     }),
+    edited: pages.filter((page) => known.get(page.id) !== page).map(({ id }) => id),
     busy: [...busy],
   };
 
@@ -95,9 +104,9 @@ export function applyEdits(
     return at;
   }
 
-  /** Inserts an element behind the one that is named; "" puts it first, nothing puts it last. */
-  function insert(page: SlidePage, after: string | undefined) {
-    pages.splice(after === undefined ? pages.length : after === "" ? 0 : find(after) + 1, 0, page);
+  /** The place behind the page that is named; "" means the first, nothing the last. */
+  function placeBehind(after: string | undefined): number {
+    return after === undefined ? pages.length : after === "" ? 0 : find(after) + 1;
   }
 }
 
@@ -137,7 +146,8 @@ function changeElement(element: SlideElement, loose: Fields): SlideElement {
   const next = projectElementToSlideElement({ ...merge(element, fields), id: element.id });
   if (!next) throw slideFailure("ELEMENT_KIND_UNKNOWN", { values: { kind: String(fields["type"]) } });
   if (next.type !== element.type) return next;
-  const changed = takeChanges(element, projectElementToSlideElement({ ...element })!, next);
+  const own = projectElementToSlideElement({ ...element })!;
+  const changed = takeChanges(element, own, withFormerLook(next, own, fields));
   if (element.type === "chart" && next.type === "chart" && next.chartType !== element.chartType)
     return fields["data"] ? changed : updatedElement(changed, asChartType(element, next.chartType));
   const sides = (["width", "height"] as const).filter((side) => fields[side] != null);

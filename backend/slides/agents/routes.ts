@@ -56,7 +56,7 @@ export function agentRoutes(
       return answer<typeof SLIDE.EDIT>(c, { version: project.version, page_ids: [], busy });
     }
     const { stored, fileIds } = await storeGiven(backend, who, project.id, edits as SlideEdit[]);
-    let [changed, busy] = [new Array<string>(), new Array<string>()];
+    let [page_ids, busy] = [new Array<string>(), new Array<string>()];
     try {
       const version = await writePages(
         backend,
@@ -65,18 +65,17 @@ export function agentRoutes(
           const { before, ...edited } = editDeck(document, stored);
           const known = new Set(before);
           const order = edited.pages.map(({ id }) => id);
-          const touched = edited.pages.filter((each) => !known.has(each));
-          changed = touched.map(({ id }) => id);
+          page_ids = edited.edited;
           busy = edited.busy;
           return {
-            changed: touched,
+            changed: edited.pages.filter((each) => !known.has(each)),
             deleted: before.map(({ id }) => id).filter((id) => !order.includes(id)),
             order,
           };
         },
         { who, origin: who.run ? "agent" : "save" },
       );
-      return answer<typeof SLIDE.EDIT>(c, { version, page_ids: changed, busy });
+      return answer<typeof SLIDE.EDIT>(c, { version, page_ids, busy });
     } catch (error) {
       storage.discard(fileIds);
       throw error;

@@ -97,9 +97,17 @@ export function elementWithInk(
     case "shape": {
       const { text } = fields;
       const words = isRecord(text) ? text : typeof text === "string" ? { content: text } : {};
-      if (element.text)
-        return { ...fields, text: { ...words, ...wordsIn(words, ink), ...fontIn(words, theme.fontName) } };
-      return isUnseen(element) ? { ...fields, fill: theme.themeColors[0], fillThemeKey: "accent1" } : fields;
+      const fill = theme.themeColors[0];
+      // words may be meant to stand alone
+      const isMeant = element.text !== undefined && fields["fill"] !== undefined;
+      const isPainted = isUnseen(element) && !isMeant && fill !== undefined;
+      const painted = isPainted ? { ...fields, fill, fillThemeKey: "accent1" } : fields;
+      if (!element.text) return painted;
+      const inkThere = isPainted ? inkOn(paintedWith(fill, ground), theme) : ink;
+      return {
+        ...painted,
+        text: { ...words, ...wordsIn(words, inkThere), ...fontIn(words, theme.fontName) },
+      };
     }
     case "line":
       return fields["color"] ? fields : { ...fields, color: ink.color, colorThemeKey: ink.key };
@@ -122,7 +130,7 @@ export function elementWithInk(
   }
 }
 
-/** Whether nothing of an element would show, and no press on it leads anywhere. */
+/** Whether nothing of a shape would show, and no press on it leads anywhere. */
 const isUnseen = ({ fill, fillThemeKey, gradient, pattern, outline, link }: SlideShapeElement) =>
   fill === "transparent" && !fillThemeKey && !gradient && !pattern && !outline && !link;
 

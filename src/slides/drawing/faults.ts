@@ -37,7 +37,9 @@ function faultsOnPage(page: HTMLElement, stored: SlidePage | undefined, theme: S
     const words = frame.querySelector<HTMLElement>(WORDS);
     if (words?.textContent?.trim()) {
       const missing = missingRoom(words);
-      if (missing > TOLERATED_PX) found.push({ ...about, kind: "overflow", missing: Math.ceil(missing) });
+      // the room below the last letters
+      const tolerated = Math.max(TOLERATED_PX, parseFloat(getComputedStyle(words).fontSize) / 5);
+      if (missing > tolerated) found.push({ ...about, kind: "overflow", missing: Math.ceil(missing) });
       const color = stored && faintColor(words, about.element, stored, theme);
       if (color) found.push({ ...about, kind: "faint", color });
       texts.push({ id: about.element, box: boxOfWords(words) });

@@ -122,6 +122,27 @@ it("copies groups, lines and animations so that they belong together", () => {
   expect(animations!.map(({ elId }) => elements.findIndex(({ id }) => id === elId))).toEqual([0, 1, 2, 5, 6]);
 });
 
+it("puts a new page into the surroundings of its neighbours, which aren't those of the first", () => {
+  const logo = now().currentPage()!.elements.slice(0, 1);
+  const title = { type: "solid", color: "#112233" } as const;
+  const [first, ...others] = now().presentation!.pages;
+  const ground = { type: "solid", color: "#eeeeee", inherited: true } as const;
+  const pages = [
+    { ...first!, background: title },
+    { ...others[0]!, masterElements: logo, background: ground },
+  ];
+  now().setPresentation({ ...now().presentation!, pages });
+  now().addPage(0);
+  expect(now().currentPage()).toEqual({
+    id: expect.any(String),
+    elements: [],
+    masterElements: logo,
+    background: ground,
+  });
+  now().addPage();
+  expect(now().currentPage()).toMatchObject({ masterElements: logo });
+});
+
 it("deletes what isn't locked, with its animations", () => {
   now().toggleLock("a");
   now().deleteElements(["a", "b"]);

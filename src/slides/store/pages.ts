@@ -5,6 +5,7 @@ import {
   normalizeSlideLayout,
   normalizeTurningMode,
 } from "#protocol/slides/normalize.ts";
+import { surroundingsAt } from "#protocol/slides/newPage.ts";
 import { pageInTheme, withBackground } from "#protocol/slides/pageBackground.ts";
 import { withoutPageLinks, withPageLinks } from "#protocol/slides/pageLinks.ts";
 import { writeOpenTexts } from "../text/flushEvent.ts";
@@ -83,8 +84,10 @@ export function pageActions({ get, set, editPages, editPage }: StoreTools): Page
       writeOpenTexts();
       if (pages()[index]) set({ currentPageIndex: index, ...NOTHING_CHOSEN });
     },
-    addPage: (afterIndex = pages().length - 1) =>
-      insert({ id: createPageId(), elements: [] }, afterIndex + 1),
+    addPage(afterIndex = pages().length - 1) {
+      const around = surroundingsAt(pages(), afterIndex + 1);
+      insert({ id: createPageId(), elements: [], ...around }, afterIndex + 1);
+    },
     deletePage,
     duplicatePage(index) {
       const page = pages()[index];

@@ -85,10 +85,10 @@ function describe(element: unknown): string {
 /** The fields that say all that they hold in words, if they have the usual form. */
 const WORDS: Readonly<Record<string, (value: unknown) => string | undefined>> = {
   content: (html) => (isPlainHtml(html) ? wordsOfHtml(html) : undefined),
-  text: (inner) =>
-    isRecord(inner) && areLooks(inner, "content") && isPlainHtml(inner["content"])
-      ? wordsOfHtml(inner["content"])
-      : undefined,
+  text(inner) {
+    const html = isRecord(inner) && areLooks(inner, "content") ? inner["content"] : inner;
+    return isPlainHtml(html) ? wordsOfHtml(html) : undefined;
+  },
   data: (data) => numbersOf(data) ?? cellsOf(data),
 };
 
