@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { statfsSync } from "node:fs";
+import { composed } from "#protocol/composed.ts";
 import type { StoredFileRecord } from "#protocol/api/storage.ts";
 import { withoutHiddenLetters } from "#protocol/hiddenLetters.ts";
 import { requireAllowance } from "../billing/allowance.ts";
@@ -39,7 +40,7 @@ export function createFiles(backend: Backend, addresses: Addresses) {
       } = file;
       const row = db.get<FileRow>`INSERT INTO files (id, organization_id, user_id, name, size, content_type,
           is_public, module, context_type, context_id, claimed_at, created_at)
-        VALUES (${randomUUID()}, ${file.organization_id}, ${file.user_id}, ${file.name}, ${file.size},
+        VALUES (${randomUUID()}, ${file.organization_id}, ${file.user_id}, ${composed(file.name)}, ${file.size},
           ${file.content_type}, ${is_public}, ${module}, ${context_type}, ${context_id}, ${claimed_at},
           ${isoTime(now())}) RETURNING *`!;
       return { row, warning };

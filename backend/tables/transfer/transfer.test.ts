@@ -266,6 +266,15 @@ it("a new field shows times where the file has some, as it has them", async () =
   expect(csv).toContain("B,2027-02-01,2027-02-01 23:30");
 });
 
+it("a file from a Mac, which takes letters apart, names the same fields and choices", async () => {
+  const choices = [{ value: "여", label: "여" }];
+  await client.createField(ann, table, { name: "성별", field_type: "select", options: { choices } });
+  const before = (await client.fieldsOf(ann, table)).length;
+  await bringIn("名称,성별\n강감찬,여\n".normalize("NFD"));
+  expect(await client.fieldsOf(ann, table)).toHaveLength(before);
+  expect(await records()).toEqual([{ 名称: "강감찬", 성별: "여" }]);
+});
+
 it("says how many columns a table has no room for", async () => {
   const names = Array.from({ length: TABLE_LIMITS.fields + 2 }, (_, column) => `c${column}`).join(",");
   const { data } = await bringIn(`${names}\n${names}\n`);

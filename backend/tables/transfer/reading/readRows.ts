@@ -1,4 +1,5 @@
 import { open, readFile } from "node:fs/promises";
+import { composed } from "#protocol/composed.ts";
 import { decodeText } from "#protocol/decodeText.ts";
 import { readDelimited } from "./delimited.ts";
 import { readJson } from "./json.ts";
@@ -20,8 +21,13 @@ export interface TableFile {
 /** Gives the rows of a file one after another. What it is, its first bytes say. */
 export async function readRows(
   { path, isJson, sheetName, encoding, language }: TableFile,
-  take: TakeRow,
+  takeRow: TakeRow,
 ): Promise<FileFacts> {
+  const take: TakeRow = (cells, row) =>
+    takeRow(
+      cells.map((cell) => (typeof cell === "string" ? composed(cell) : cell)),
+      row,
+    );
   const begin = await firstBytes(path);
   if (begin === "") throw new UnreadFile("FILE_EMPTY");
   const isOpenDocument = begin.includes("mimetypeapplication/vnd.oasis.opendocument.spreadsheet");
