@@ -43,6 +43,10 @@ it("an agent makes tables, links, reads and changes their records, and leaves th
       ["add_fields", { table_id: orders, fields: [{ name: "Customer", type: "link", link_to: customers }] }],
       ["create_record", { table_id: orders, data: { No: 1, Sum: 5, Customer: "Wang" } }],
       ["create_record", { table_id: orders, data: { No: 2, Customer: "Nobody" } }],
+      [
+        "batch_update_records",
+        { table_id: orders, records: [{ record_id: known.get("record"), data: { Nam: 1 } }] },
+      ],
       ["update_record", { table_id: customers, record_id: known.get("record"), data: { Name: "x" } }],
       // of yesterday: nobody is asked about it
       ["update_by_filter", { table_id: orders, filters, data: { Sum: 7 }, confirm_token: "1.old" }],
@@ -80,6 +84,8 @@ it("an agent makes tables, links, reads and changes their records, and leaves th
     'Added Customer to "Orders".',
     expect.stringMatching(/^Created 1 record/),
     expect.stringContaining("there is no “Nobody”"),
+    // of the values, not of what they were wrapped in
+    expect.stringContaining(': "Nam"'),
     expect.stringContaining("There is no such"),
     expect.stringContaining("1 records match now"),
     expect.stringContaining('"matched_total":1'),

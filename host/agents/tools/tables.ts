@@ -19,6 +19,7 @@ import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { FilterRule } from "#protocol/tables/model.ts";
 import { sqlNames } from "#protocol/tables/sqlNames.ts";
 import { readInside } from "../../files/inside.ts";
+import { valuesOfRecord } from "#protocol/agent/recordValues.ts";
 import type { ToolResult } from "#protocol/agent/toolResults.ts";
 import { zoneOfPerson } from "../../core/localTime.ts";
 import type { OwnRequests } from "../../requests/ownRequests.ts";
@@ -250,7 +251,10 @@ export function tableTools(
     input: inputs.updateRecords,
     access: ({ table_id, records }) => [writing(table_id, records.length > MANY)],
     ...writingBy(({ table_id, records }, job) => {
-      const updates = records.map(({ record_id, ...fields }) => ({ record_id, fields }));
+      const updates = records.map(({ record_id, ...fields }) => ({
+        record_id,
+        fields: valuesOfRecord(fields),
+      }));
       return changeRecords(table_id, updates, job);
     }),
   };
@@ -443,7 +447,7 @@ export function tableTools(
     return requests
       .call(job.run.session.userId, RECORD.BULK_CREATE, {
         method: "POST",
-        body: { table_id, records, fieldKeyType: "name", is_trial: job.isTrial },
+        body: { table_id, records: records.map(valuesOfRecord), fieldKeyType: "name", is_trial: job.isTrial },
         ...asking(job),
       })
       .catch(explain);
@@ -570,7 +574,11 @@ function summarize({ success_count, errors, records, deleted_record_ids }: BulkA
     count: success_count,
     record_ids: ids,
     ...(errors.length > 0 && {
-      errors: errors.slice(0, MAX_ERRORS).map(({ index, message }) => `Record ${index + 1}: ${message}`),
+      errors: errors.slice(0, MAX_ERRORS).map(({ index, message, code, field_id: name }) => {
+        // the name that the agent gave it
+        const what = code === "FIELD_GONE" && name ? `: ${JSON.stringify(name)}` : "";
+        return `Record ${index + 1}: ${message}${what}`;
+      }),
     }),
   };
 }

@@ -1,3 +1,4 @@
+import { valuesOfRecord } from "#protocol/agent/recordValues.ts";
 import { isRecord, text } from "#src/bridge/values.ts";
 
 type Input = Readonly<Record<string, unknown>>;
@@ -25,12 +26,12 @@ export const proposedRecords = (toolName: string, input: Input): readonly Propos
     ? (RECORD_TOOLS[toolName]!(input) as ProposedRecord[] | undefined)
     : undefined;
 
-const newRecord = (values: unknown) => (isRecord(values) ? { values } : undefined);
+const newRecord = (values: unknown) => (isRecord(values) ? { values: valuesOfRecord(values) } : undefined);
 const lostRecord = (id: unknown) => (text(id) ? { id } : undefined);
 function changedRecord(record: unknown) {
   if (!isRecord(record) || !text(record["record_id"])) return undefined;
   const { record_id: id, ...values } = record;
-  return { id, values };
+  return { id, values: valuesOfRecord(values) };
 }
 
 function listOf(items: unknown, read: (item: unknown) => object | undefined): object[] | undefined {
