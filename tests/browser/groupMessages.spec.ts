@@ -96,7 +96,7 @@ test("a message is answered, changed, taken back and written anew, and goes on t
   norvane,
   page,
 }) => {
-  const { team, ann, mira, messages, open } = await openGroup(norvane, page);
+  const { team, ann, ben, mira, messages, say, open } = await openGroup(norvane, page);
   const body = { organization_id: team.id, user_id: mira.id };
   await norvane.backend.request("POST", IM.DIRECT, { token: ann.token, body });
   await open();
@@ -132,6 +132,15 @@ test("a message is answered, changed, taken back and written anew, and goes on t
   await page.getByRole("menuitem", { name: "Unsend" }).click();
   await page.getByRole("button", { name: "Edit again" }).click();
   await expect(field(page)).toHaveText("a draft\nI do, tomorrow", { useInnerText: true });
+
+  // its words also leave the line that says what is answered
+  await say("The price is 96.50");
+  await act("The price", "Reply");
+  await expect(page.getByText("Replying to Ben")).toContainText("The price is 96.50");
+  const { id, conversation_id } = (await messages()).at(-1)!;
+  await norvane.backend.request("DELETE", IM.RECALL(conversation_id, String(id)), { token: ben.token });
+  await expect(page.getByText("Replying to Ben")).toContainText("Message unsent");
+  await expect(page.getByText("96.50")).toHaveCount(0);
 
   await act("Who compares", "Forward");
   await page.getByRole("dialog").getByRole("button", { name: "Mira Sandoval" }).click();

@@ -172,6 +172,7 @@ const LOOKS = 20;
 function Task({ conversationId, onGiveUp }: { conversationId: string; onGiveUp: () => void }) {
   const { t } = useTranslation("kivchat");
   const { replyTo, editing } = useWriting(conversationId);
+  const held = useIMStore(({ messages }) => messages[conversationId]?.find(({ id }) => id === replyTo?.id));
   if (editing)
     return (
       <TaskLine icon={<Pencil size={14} />} onGiveUp={onGiveUp} giveUp={t("cancelEdit", "取消编辑")}>
@@ -183,7 +184,9 @@ function Task({ conversationId, onGiveUp }: { conversationId: string; onGiveUp: 
   return (
     <TaskLine icon={<Reply size={14} />} onGiveUp={onGiveUp} giveUp={t("cancel", "取消")}>
       {t("replyingTo", "正在回复 {{name}}", { name })}
-      <span className="ml-2 text-faint">{summaryOf(replyTo)}</span>
+      <span className="ml-2 text-faint">
+        {held?.is_deleted ? t("quotedMessageRecalled", "消息已撤回") : summaryOf(held ?? replyTo)}
+      </span>
     </TaskLine>
   );
 }
