@@ -4,10 +4,9 @@ import { bridgedFetch } from "./bridgedFetch.ts";
 import { buildEnvironment } from "./buildEnvironment.ts";
 import { redactDeep } from "./errors/redactDeep.ts";
 
-/** Reports to an outside error-reporting service, in builds that name one. */
+/** Reports to an outside error-reporting service; only for builds that name one. */
 export async function startCrashReporting(): Promise<void> {
   const { BUILD_ERROR_REPORTING_KEY: dsn, BUILD_APP_VERSION: release } = buildEnvironment;
-  if (!dsn) return;
   const { init, makeFetchTransport } = await import("@sentry/browser");
   init({
     dsn,

@@ -1,6 +1,7 @@
 import { QueryClientProvider } from "@tanstack/react-query";
 import { StrictMode } from "react";
 import type { Root } from "react-dom/client";
+import { buildEnvironment } from "#src/services/buildEnvironment.ts";
 import { followDiagnosticsMenu } from "./diagnosticsMenu.ts";
 import { mountOverlay } from "./overlayFrame.ts";
 import { bootLog, guardedInit, mainLog, timedLoad } from "./steps.ts";
@@ -83,6 +84,7 @@ function warmUpPanes(): void {
 }
 
 function startCrashReporting(): void {
+  if (!buildEnvironment.BUILD_ERROR_REPORTING_KEY) return;
   import("#src/services/crashReport.ts")
     .then(({ startCrashReporting }) => startCrashReporting())
     .catch((error) => bootLog.warn("crash reporting is off:", error));

@@ -10,7 +10,7 @@ import { cx } from "#src/ui/className.ts";
 const LANGUAGES: UiLanguage[] = ["zh-CN", "en-US"];
 
 /** Language and appearance for people who are not signed in yet. */
-export default function AuthPreferenceSwitch() {
+export function AuthPreferenceSwitch() {
   const { t } = useTranslation("auth");
   const { preference, resolvedLanguage, setPreference } = useLanguagePreferenceStore();
   const { theme, setTheme } = useUIStore();
