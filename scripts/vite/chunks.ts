@@ -85,10 +85,11 @@ const WINDOW: Stage[] = [
 /** Files that stay by themselves: whoever needs a module beside one must not start it. */
 const ENTRIES = ["src/boot/main.tsx", "src/boot/overlay.tsx"].map(resolve);
 
-export const STAGES_OF_FIRST_SCREEN = ["shared", "application"];
+/** What the page asks for before its first module runs. Nearly every start leads to the workbench. */
+export const ASKED_FOR_AT_ONCE = ["shared", "application", "over", "fields", "workbench"];
 
-/** Most of what is in these runs at every start. Elsewhere the browser compiles a function when it is first called. */
-const COMPILED_AHEAD = ["boot", "shared"];
+/** The browser compiles these beside the page's own work. Elsewhere it does so when a function is first called. */
+const COMPILED_AHEAD = ["boot", ...ASKED_FOR_AT_ONCE];
 const COMPILE_AHEAD = "//# allFunctionsCalledOnLoad";
 
 export function chunks(stages = WINDOW): Plugin {

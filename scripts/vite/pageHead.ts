@@ -4,7 +4,7 @@ import { type HtmlTagDescriptor, minifySync, type Plugin } from "vite";
 import { applyStoredLanguage, applyStoredLook } from "../../src/boot/preboot.ts";
 import { DEFAULT_LANGUAGE, LANGUAGE_TAGS, SUPPORTED_LANGUAGES } from "../../src/locales/languages.ts";
 import { readCatalog } from "../texts/catalogs.ts";
-import { STAGES_OF_FIRST_SCREEN } from "./chunks.ts";
+import { ASKED_FOR_AT_ONCE } from "./chunks.ts";
 import { COLOR_SCHEMES, DEFAULT_COLOR_SCHEME } from "../../src/ui/colorSchemes.ts";
 
 const TOKENS = join(import.meta.dirname, "../../src/ui/tokens.css");
@@ -78,7 +78,7 @@ function fontTags(files: string[]): HtmlTagDescriptor[] {
 /** The boot loads these as soon as it runs: they are on their way by then. */
 function applicationTags(files: { name?: string; fileName: string }[]): HtmlTagDescriptor[] {
   return files
-    .filter(({ name, fileName }) => fileName.endsWith(".js") && STAGES_OF_FIRST_SCREEN.includes(name ?? ""))
+    .filter(({ name, fileName }) => fileName.endsWith(".js") && ASKED_FOR_AT_ONCE.includes(name ?? ""))
     .map(({ fileName }) => ({
       tag: "link",
       attrs: { rel: "modulepreload", crossorigin: "", href: `/${fileName}` },
