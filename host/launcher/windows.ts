@@ -115,6 +115,8 @@ function browserFlags(profile: string): string[] {
     "--disable-background-timer-throttling",
     "--disable-backgrounding-occluded-windows",
     "--disable-renderer-backgrounding",
+    // scripts that it fetches in the background it compiles anew at each start, though it has kept them compiled
+    "--disable-features=BackgroundResourceFetch",
     // browsers refuse to run sandboxed as root, which only containers do
     ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
   ];
