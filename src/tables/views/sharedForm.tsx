@@ -52,6 +52,13 @@ export function SharedForm({ shareId, ask, onTitle }: SharedFormProps) {
     </div>
   );
 
+  async function renew() {
+    const { form_meta: meta } = password
+      ? await verifyFormPassword(ask, shareId, password)
+      : ((await readSharedForm(ask, shareId)) ?? {});
+    if (meta) setOpened({ meta, password });
+  }
+
   function draw() {
     if (form === "loading") return <Spinner size={20} late className="m-auto text-muted" />;
     if (form === "gone")
@@ -83,7 +90,7 @@ export function SharedForm({ shareId, ask, onTitle }: SharedFormProps) {
           }
         />
       );
-    if (opened) return <FormFiller meta={opened.meta} source={source} />;
+    if (opened) return <FormFiller meta={opened.meta} source={source} renew={renew} />;
     if (form.needs_login)
       return (
         <EmptyState

@@ -19,8 +19,14 @@ function open() {
   };
   const field = { id: "files", name: "Files", field_type: "attachment", options: {} } as FormTableField;
   const meta = { title: "Form", config: {}, fields: [field], cover_url: null, logo_url: null };
-  render(<FormFiller meta={meta} source={source} />);
-  return { submit, upload, arrive: arriving.resolve };
+  const { rerender } = render(<FormFiller meta={meta} source={source} />);
+  /** Puts one more field on the form, of which the page learns when it asks anew. */
+  const add = (one: Partial<FormTableField>) => {
+    const fields = [field, { field_type: "text", options: {}, ...one } as FormTableField];
+    const renew = async () => rerender(<FormFiller meta={{ ...meta, fields }} source={source} />);
+    rerender(<FormFiller meta={meta} source={source} renew={renew} />);
+  };
+  return { submit, upload, add, arrive: arriving.resolve };
 }
 
 const input = () => screen.getByLabelText("上传附件", { selector: "input" });
@@ -60,4 +66,22 @@ test("what somebody has filled in stays when the form was closed meanwhile", asy
   await user.click(screen.getByRole("button", { name: "提交" }));
   await screen.findByText(/此表单已停止接收填写/);
   expect(screen.queryByText("a.txt")).not.toBeNull();
+});
+
+test("a field that the form has asked for since it was opened comes up with what is missing", async () => {
+  const user = userEvent.setup();
+  const { submit, add } = open();
+  add({ id: "diet", name: "Diet" });
+  submit.mockRejectedValue(new FormRefusal("Fill in “Diet”.", { fieldId: "diet" }));
+  await user.click(screen.getByRole("button", { name: "提交" }));
+  await screen.findByText("Fill in “Diet”.");
+  await vi.waitFor(() => expect(screen.getByRole("textbox", { name: /Diet/ })).toBe(document.activeElement));
+});
+
+test("what is missing is said even where its field can't be shown", async () => {
+  const user = userEvent.setup();
+  const { submit } = open();
+  submit.mockRejectedValue(new FormRefusal("Fill in “Diet”.", { fieldId: "diet" }));
+  await user.click(screen.getByRole("button", { name: "提交" }));
+  expect((await screen.findByRole("alert")).textContent).toBe("Fill in “Diet”.");
 });

@@ -30,15 +30,19 @@ interface FormFillerProps {
   source: FormSource;
   /** Told when the form isn't there any more. What was filled in stays. */
   onGone?: () => void;
+  /** Reads the form anew where it may have changed since it was opened. */
+  renew?: () => Promise<void>;
 }
 
 /** A form as people fill it in, in the window and in any browser. */
-export function FormFiller({ meta, source, onGone }: FormFillerProps) {
+export function FormFiller({ meta, source, onGone, renew }: FormFillerProps) {
   const { t } = useTranslation("view");
   const { config, fields, title } = meta;
   const kept = useKeptValues(source.draftKey, fields);
   const { values, change, forget } = kept;
   const [errors, setErrors] = useState<Readonly<Record<string, string>>>({});
+  /** What the last try has found; the errors go as they are mended. */
+  const [refused, setRefused] = useState(errors);
   const [failure, setFailure] = useState("");
   const [isSending, setIsSending] = useState(false);
   const [uploads, setUploads] = useState(0);
@@ -57,12 +61,18 @@ export function FormFiller({ meta, source, onGone }: FormFillerProps) {
 
   const refuse = (found: Readonly<Record<string, string>>) => {
     setErrors(found);
-    const first = fields.find(({ id }) => found[id]);
-    if (!first) return;
-    const row = form.current?.querySelector(`[data-field="${CSS.escape(first.id)}"]`);
+    setRefused(found);
+  };
+  useEffect(() => {
+    // until then nothing takes the keyboard
+    if (isSending) return;
+    const rows = form.current?.querySelectorAll<HTMLElement>("[data-field]") ?? [];
+    const row = [...rows].find(({ dataset }) => refused[dataset.field!]);
     row?.scrollIntoView({ block: "center" });
     row?.querySelector<HTMLElement>("input, textarea, button, [tabindex]")?.focus({ preventScroll: true });
-  };
+  }, [refused, isSending]);
+  const homeless = Object.keys(errors).find((id) => !fields.some((field) => field.id === id));
+  const problem = failure || (homeless && errors[homeless]);
   const submit = async () => {
     setFailure("");
     const read = readForm(fields, config, values, {
@@ -84,7 +94,11 @@ export function FormFiller({ meta, source, onGone }: FormFillerProps) {
           t("form.closedMeanwhile", "此表单已停止接收填写。你填写的内容仍在这里，可以复制到新链接中。"),
         );
       }
-      if (error instanceof FormRefusal && error.fieldId) return refuse({ [error.fieldId]: error.message });
+      if (error instanceof FormRefusal && error.fieldId) {
+        // it may ask for something since that isn't on this page yet
+        await renew?.().catch(() => undefined);
+        return refuse({ [error.fieldId]: error.message });
+      }
       setFailure(formFailureText(error));
     } finally {
       setIsSending(false);
@@ -142,9 +156,9 @@ export function FormFiller({ meta, source, onGone }: FormFillerProps) {
           }}
         />
       ))}
-      {failure && (
+      {problem && (
         <p role="alert" className="text-danger">
-          {failure}
+          {problem}
         </p>
       )}
       {fields.length > 0 && (
