@@ -1,11 +1,13 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { runAllResetActions, runResetActions } from "#src/services/resets.ts";
+import { getMessageController } from "#src/ui/toast.tsx";
 import {
   type DirtyExitRequest,
   dirtyExitConfirmStore,
   requestDirtyExitConfirm,
   resolveDirtyExitConfirm,
   saveListedResources,
+  settleUnsavedWork,
 } from "./dirtyExitConfirm.ts";
 import { closeSpace, discardWithSpace } from "./spaceDeletion.ts";
 import { listUnsavedResources, reportUnsaved, type UnsavedResource } from "./unsavedResources.ts";
@@ -88,4 +90,16 @@ test("a space that goes has its unsaved work saved, unless the person discarded 
   reportUnsaved(work("a", save));
   await discardWithSpace("home", () => closeSpace("home"));
   expect([save.mock.calls.length, listUnsavedResources()]).toEqual([1, []]);
+});
+
+test("a file that can't be saved is named, with where it says why", async () => {
+  const file = { ...work("notes.md", () => Promise.reject(new Error("changed"))), type: "file" };
+  const leaving = settleUnsavedWork({ resources: [file], reason: "sign-out" });
+  await saveListedResources();
+  expect(await leaving).toBe("cancel");
+  const [notice] = getMessageController().getVisibleItems();
+  expect(notice).toMatchObject({
+    content: expect.stringContaining("notes.md"),
+    description: "打开它就能看到原因。",
+  });
 });

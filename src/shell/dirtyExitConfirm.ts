@@ -57,15 +57,16 @@ export async function settleUnsavedWork(request: DirtyExitRequest): Promise<Dirt
   if (choice === "discard") await Promise.all(request.resources.map(discardResource));
   const failed = saveResults.filter(({ isSaved }) => !isSaved);
   if (failed.length === 0) return choice;
-  if (request.reason === "tab-close") {
-    // what keeps it from being saved stands in the tab itself
-    const names = request.resources.filter((one) => failed.some(({ tabKey }) => tabKey === tabKeyOf(one)));
-    toast.error(
-      i18n.t("context:dirtyExitConfirm.tabStays", {
-        name: listed(names.map(({ title }) => title)),
-        defaultValue: "未能保存「{{name}}」，因此没有关闭",
-      }),
-    );
+  const staying = request.resources.filter((one) => failed.some(({ tabKey }) => tabKey === tabKeyOf(one)));
+  const isTabInSight = request.reason === "tab-close";
+  // no server and no network keeps a file of this computer from being saved: what does stands in its tab
+  if (isTabInSight || staying.every(({ type }) => type === "file")) {
+    const title = i18n.t("context:dirtyExitConfirm.tabStays", {
+      name: listed(staying.map((one) => one.title)),
+      defaultValue: "未能保存「{{name}}」，因此没有关闭",
+    });
+    const description = i18n.t("context:dirtyExitConfirm.seeWhy", "打开它就能看到原因。");
+    toast.error(title, isTabInSight ? {} : { description });
     return "cancel";
   }
   const title =
