@@ -166,6 +166,23 @@ it("nobody is asked about a change that can't be made", async () => {
   expect(test.state.asked).toHaveLength(1);
 });
 
+it("a change of some words is still made when the person has written elsewhere in the file meanwhile", async () => {
+  const file = join(test.folder, "a.txt");
+  test.write("a.txt", "one\ntwo\n");
+  const run = test.run();
+  await test.call("read_file", { path: "a.txt" }, run);
+  test.state.answer = (request) => {
+    writeFileSync(file, "one\ntwo\nthe person's\n");
+    return decideAll("approve")(request);
+  };
+  const edit = { path: "a.txt", old_string: "one", new_string: "1" };
+  expect(await test.call("edit_file", edit, run)).toMatchObject({ success: true });
+  expect(readFileSync(file, "utf8")).toBe("1\ntwo\nthe person's\n");
+  // the agent doesn't know these lines, and takes nothing else for them
+  const write = await test.call("write_file", { path: "a.txt", contents: "new" }, run);
+  expect(write).toMatchObject({ error_kind: "tool_stale_read" });
+});
+
 it.each([
   ["delete_file", { path: "gone.txt" }, "There is no such file"],
   ["run_terminal_command", { command: "make", cwd: "gone" }, "There is no folder"],

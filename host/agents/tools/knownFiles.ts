@@ -23,6 +23,9 @@ export function createKnownFiles() {
     forget: (reader: Reader, path: string) => void of(reader).delete(path),
     forgetAll: (reader: Reader) => void known.delete(nameOf(reader)),
 
+    knows: (reader: Reader, path: string, content: Uint8Array): boolean =>
+      of(reader).get(path) === hashOf(content),
+
     check(reader: Reader, path: string, content: Uint8Array) {
       const seen = of(reader).get(path);
       if (!seen) throw new ToolFailure("tool_stale_read", "Read the file before you change it.");
