@@ -14,8 +14,7 @@ test("a second start joins the first, and ending the first leaves nothing behind
   const address = /Norvane is open at (\S+)/;
   const opened = await said(first, address);
   const secret = await cookieFrom(opened);
-  for (const place of readablePlaces(first, dataDir))
-    expect(readFileSync(place), place).not.toContain(secret);
+  for (const place of readablePlaces(first, dataDir)) expect(textOf(place), place).not.toContain(secret);
 
   const openedAnew = said(first, address);
   const second = start(settings);
@@ -161,6 +160,16 @@ function readablePlaces(program: ChildProcess, dataDir: string): string[] {
   if (!existsSync(children)) return files;
   const programs = [program.pid, ...readFileSync(children, "utf8").trim().split(" ")];
   return [...files, ...programs.flatMap((pid) => [`/proc/${pid}/environ`, `/proc/${pid}/cmdline`])];
+}
+
+function textOf(place: string): string {
+  try {
+    return readFileSync(place, "utf8");
+  } catch (error) {
+    // the lock of a start goes in these very moments
+    if ((error as NodeJS.ErrnoException).code === "ENOENT") return "";
+    throw error;
+  }
 }
 
 function ended(program: ChildProcess): Promise<number | null> {
