@@ -121,6 +121,17 @@ test("what somebody writes while files are on their way stays, and goes by itsel
   expect(writingIn("c").content).toBe("Third");
 });
 
+test("what somebody writes on stands below words whose file has failed", async () => {
+  const upload = Promise.withResolvers<object>();
+  uploads.mockReturnValueOnce(upload.promise);
+  changeWriting("c", { content: "Here is the plan", files: [file("a")] });
+  const sending = sendWriting("c", {});
+  changeWriting("c", { content: "Here is the planAnd the menu?" });
+  upload.reject(new Error("offline"));
+  await sending;
+  expect(writingIn("c").content).toBe("Here is the plan\nAnd the menu?");
+});
+
 test("without its file the words stay in the field", async () => {
   uploads.mockImplementationOnce(
     (_file, _conversation, _show, signal: AbortSignal) =>

@@ -51,6 +51,12 @@ export function sendWriting(conversationId: string, mentions: MessageMentions): 
 const behind = (sent: string, content: string) =>
   content.startsWith(sent) ? content.slice(sent.length) : content;
 
+/** The words that go nowhere yet, and below them what somebody has written on. */
+function apart(unsent: string, content: string): string {
+  const next = behind(unsent, content);
+  return next === content || !next.trim() ? content : `${unsent.trimEnd()}\n${next.trimStart()}`;
+}
+
 /** A draft once it has become a message. */
 const SENT = { content: "", replyTo: null, card: null, isHeld: false };
 
@@ -119,7 +125,7 @@ async function sendFiles(
   const ids = new Set(files.map(({ id }) => id));
   changeWriting(conversationId, (now) => ({
     progress: null,
-    ...(words && { isHeld: false }),
+    ...(words && { isHeld: false, content: apart(draft, now.content) }),
     files: now.files.map((one) => (ids.has(one.id) ? { ...one, isSending: false } : one)),
   }));
 }
