@@ -5,9 +5,8 @@ import { ancestorsOf, areaAround, areasInSight, aroundLastPlace, enterArea, isIn
 
 /** What opens or closes takes the focus by itself before that, and a new pane has something to go to. */
 const LOOK_MS = 250;
-const LOOKS = 12;
 /** How often the focus is looked for: later than that people have gone on with something else. */
-const LONG_LOOKS = 60;
+const LOOKS = 60;
 /** How many looks wait for the work itself to load, before a button beside it will do. */
 const PATIENT_LOOKS = 2;
 
@@ -29,6 +28,7 @@ export function useKeptFocus(): void {
       const look = (left: number) => {
         // they are in another window, or have left it on purpose
         if (!document.hasFocus() || !isFocusLost() || (isInSight(place) && !hasGone)) return;
+        if (wasPointerUsedLast()) return;
         // they haven't sent it away, and the rest of their sentence belongs nowhere else
         if (isWriting()) return void (timer = setTimeout(look, LOOK_MS, left));
         const moved = isOver ? undefined : findMoved(place);
@@ -42,7 +42,7 @@ export function useKeptFocus(): void {
         else if (!place.matches(":disabled")) focusInPlace(place);
         else if (left > 0) timer = setTimeout(wait, LOOK_MS, left - 1);
       };
-      if (!hasGone && place.matches(":disabled")) timer = setTimeout(wait, LOOK_MS, LONG_LOOKS);
+      if (!hasGone && place.matches(":disabled")) timer = setTimeout(wait, LOOK_MS, LOOKS);
       else timer = setTimeout(look, LOOK_MS, LOOKS);
     }
     // whoever has opened or reloaded the window goes on in what it shows
