@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import type { Page } from "@playwright/test";
+import type { Locator, Page } from "@playwright/test";
 import type { StoredMessage } from "#protocol/agent/messages.ts";
 import { CHAT, type ChatSession } from "#protocol/api/chat.ts";
 import type { Demo } from "../startDemo.ts";
@@ -40,7 +40,7 @@ test("what an answer had said stays readable until it has begun anew", async ({ 
   const compared = Promise.withResolvers<void>();
   demo.models.play([
     [{ text: "The first half of an answer." }, { until: read.promise }, "cut"],
-    [{ until: compared.promise }, { text: "A whole answer." }],
+    [{ until: compared.promise }, { text: "A whole answer.\n\n- [ ] Run `npm test`" }],
   ]);
   await ask(page, demo, "Hello");
   const broken = page.getByText("The first half of an answer.");
@@ -54,6 +54,13 @@ test("what an answer had said stays readable until it has begun anew", async ({ 
   await expect(page.getByText("A whole answer.")).toBeVisible();
   await expect(broken).toBeHidden();
   await expect(why).toBeHidden();
+  // the sign of a task stands in its line
+  const middleOf = async (part: Locator) => {
+    const { y, height } = (await part.boundingBox())!;
+    return y + height / 2;
+  };
+  const sign = await middleOf(page.getByRole("img", { name: "To do" }));
+  expect(Math.abs(sign - (await middleOf(page.getByText("npm test"))))).toBeLessThan(4);
 });
 
 test("an answer can neither run code nor load anything by itself", async ({ demo, page }) => {

@@ -129,7 +129,11 @@ const LOOK: Components = {
   li: ({ className, ...props }) => (
     <li
       {...attributesOf(props)}
-      className={cx("space-y-2", className?.includes("task-list") && "list-none")}
+      // signs, formulas and pictures in a line keep their height there
+      className={cx(
+        "[&>:where(p,ul,ol,div,blockquote):not(:last-child)]:mb-2",
+        className?.includes("task-list") && "list-none",
+      )}
     />
   ),
   input: TaskSign,
@@ -181,11 +185,12 @@ function TaskSign({ checked }: ComponentProps<"input">) {
       role="img"
       aria-label={t(checked ? "markdown.taskDone" : "markdown.taskOpen")}
       className={cx(
-        "inline-flex size-3.5 items-center justify-center rounded-[4px] border align-[-2px]",
+        "relative inline-flex size-3.5 items-center justify-center rounded-[4px] border align-[-2px]",
         checked ? "border-transparent bg-primary text-on-primary" : "border-faint",
       )}
     >
-      {checked && <Check size={11} strokeWidth={3} aria-hidden />}
+      {/* out of the line, in which both signs stand alike */}
+      {checked && <Check size={11} strokeWidth={3} aria-hidden className="absolute" />}
     </span>
   );
 }
