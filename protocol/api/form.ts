@@ -116,5 +116,6 @@ export interface FormFileRecord {
 export type FormErrorCode =
   | "FORM_PASSWORD_REQUIRED"
   | "FORM_FIELD_REQUIRED"
+  | "FORM_CHANGED"
   | "FORM_CELL_REFUSED"
   | "FORM_SUBMITTED_ALREADY";

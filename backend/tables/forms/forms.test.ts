@@ -132,7 +132,13 @@ it("takes what strangers fill in on the form, and tells them nothing else of the
   expect(await (await fetch(form.cover_url!)).text()).toBe("cover");
 
   const cells = { [title.id]: "王芳", [fields.phone.id]: "13812345678" };
-  const done = await submit(share_id, { ...cells, [fields.secret.id]: "好", [fields.person.id]: ann.id });
+  // nobody reads "submitted" for words that nobody gets
+  const more = { [fields.secret.id]: "好", [fields.person.id]: null };
+  expect(await submit(share_id, { ...cells, ...more })).toMatchObject({
+    code: "FORM_CHANGED",
+    data: { field_id: fields.secret.id },
+  });
+  const done = await submit(share_id, { ...cells, [fields.person.id]: null });
   expect(done.data).toEqual({ message: "谢谢", redirect_url: "" });
   expect((await records()).map((record) => [record.fields, record.created_by_id])).toEqual([[cells, ""]]);
 

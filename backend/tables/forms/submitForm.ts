@@ -16,7 +16,7 @@ export interface FilledForm {
   view: TableView;
   /** The person who fills the form in; without an id for somebody who isn't signed in. */
   who: Actor;
-  /** The values by field id. What isn't on the form is left out. */
+  /** The values by field id. Nothing may be filled in that isn't on the form. */
   values: Readonly<Record<string, unknown>>;
   /** The address by which the filled form came. */
   share?: FormShareRow;
@@ -33,6 +33,10 @@ export function submitForm(backend: Backend, form: FilledForm): FormSubmitAnswer
   const fields = formFields(backend, view);
   const refuse = (field_id: string | undefined, reason: string) =>
     formFailure("FORM_CELL_REFUSED", { values: { reason }, data: { field_id } });
+
+  // it was taken off the form while somebody wrote there
+  const gone = Object.keys(values).find((id) => !isBlank(values[id]) && !fields.some((one) => one.id === id));
+  if (gone) throw formFailure("FORM_CHANGED", { data: { field_id: gone } });
 
   const missing = fields.find((field) => isRequiredInForm(field, config) && isBlank(values[field.id]));
   if (missing)

@@ -1,9 +1,11 @@
 import { render, screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { expect, test, vi } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import type { FormFileRecord, FormTableField } from "#protocol/api/form.ts";
 import { FormFiller } from "./formFiller.tsx";
 import { FormRefusal, type FormSource } from "./formSource.ts";
+
+afterEach(() => sessionStorage.clear());
 
 /** A form that takes files, of which the next one comes when `arrive` says so. */
 function open() {
@@ -26,7 +28,8 @@ function open() {
     const renew = async () => rerender(<FormFiller meta={{ ...meta, fields }} source={source} />);
     rerender(<FormFiller meta={meta} source={source} renew={renew} />);
   };
-  return { submit, upload, add, arrive: arriving.resolve };
+  const take = () => rerender(<FormFiller meta={{ ...meta, fields: [] }} source={source} />);
+  return { submit, upload, add, take, arrive: arriving.resolve };
 }
 
 const input = () => screen.getByLabelText("上传附件", { selector: "input" });
@@ -84,4 +87,14 @@ test("what is missing is said even where its field can't be shown", async () => 
   submit.mockRejectedValue(new FormRefusal("Fill in “Diet”.", { fieldId: "diet" }));
   await user.click(screen.getByRole("button", { name: "提交" }));
   expect((await screen.findByRole("alert")).textContent).toBe("Fill in “Diet”.");
+});
+
+test("what somebody has filled in where the form no longer asks stays in sight, with a word about it", async () => {
+  const user = userEvent.setup();
+  const { arrive, take } = open();
+  await user.upload(input(), new File(["1"], "a.txt"));
+  arrive(file);
+  await screen.findByText("a.txt");
+  take();
+  expect(screen.getByRole("status").textContent).toMatch(/^Filesa\.txt表单已不再询问此项/);
 });

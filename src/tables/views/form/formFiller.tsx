@@ -3,9 +3,11 @@ import { useTranslation } from "react-i18next";
 import type { FormMeta, FormSubmitAnswer, FormTableField } from "#protocol/api/form.ts";
 import { linksOne } from "#protocol/tables/fieldTypes.ts";
 import { isRequiredInForm } from "#protocol/tables/form.ts";
+import { isEmptyValue } from "#protocol/tables/rules.ts";
 import type { CellValue, LinkedRecord } from "#protocol/tables/model.ts";
 import { withTimeout } from "#src/services/flow.ts";
 import { keepInWindow, readFromWindow } from "#src/services/windowMemory.ts";
+import { formatCellDisplayText } from "#src/tables/data/cellDisplay.ts";
 import { listOf } from "#src/tables/data/listValues.ts";
 import type { TablePerson } from "#src/tables/data/members.ts";
 import { FieldValueEditor } from "#src/tables/records/fieldValueEditor.tsx";
@@ -151,10 +153,13 @@ export function FormFiller({ meta, source, onGone, renew }: FormFillerProps) {
           source={source}
           upload={upload}
           onChange={(value) => {
-            change(field.id, value);
+            change(field, value);
             if (errors[field.id]) setErrors(({ [field.id]: _mended, ...rest }) => rest);
           }}
         />
+      ))}
+      {kept.noLongerAsked.map((field) => (
+        <NoLongerAsked key={field.id} field={field} value={values[field.id]} people={people} />
       ))}
       {problem && (
         <p role="alert" className="text-danger">
@@ -242,6 +247,24 @@ function FormFieldRow(props: FormFieldRowProps) {
   );
 }
 
+/** What somebody has filled in before the field was taken off the form. */
+function NoLongerAsked({ field, value, people }: Pick<FormFieldRowProps, "field" | "value" | "people">) {
+  const { t, i18n } = useTranslation("view");
+  const userDisplayNameById = Object.fromEntries(people.map(({ id, name }) => [id, name]));
+  const words = { language: i18n.language, userDisplayNameById };
+  return (
+    <div data-field={field.id} role="status" className="rounded-control border border-line p-3">
+      <p className="text-muted">{field.name}</p>
+      <p className="break-words whitespace-pre-wrap select-text">
+        {formatCellDisplayText(value as CellValue, field, words)}
+      </p>
+      <p className="mt-1 text-sm text-danger">
+        {t("form.noLongerAsked", "表单已不再询问此项，你填写的内容不会提交。你可以把它复制到别处。")}
+      </p>
+    </div>
+  );
+}
+
 interface FormLinkInputProps extends Pick<FormFieldRowProps, "field" | "value" | "onChange" | "source"> {
   disabled: boolean;
 }
@@ -292,19 +315,34 @@ function useKeptValues(key: string, fields: readonly FormTableField[]) {
   const name = `form ${key}`;
   const [start] = useState(() => readFromWindow(name) as FormValues | undefined);
   const [values, setValues] = useState<FormValues>(() => start ?? startingValues(fields));
+  /** The fields in which somebody has written: they may be taken off the form. */
+  const [touched, setTouched] = useState(
+    () => (readFromWindow(`${name} fields`) ?? {}) as Readonly<Record<string, FormTableField>>,
+  );
   return {
     values,
     isRestored: start !== undefined && values === start,
-    change(fieldId: string, value: unknown) {
+    noLongerAsked: Object.values(touched).filter(
+      ({ id }) => !isEmptyValue(values[id]) && !fields.some((field) => field.id === id),
+    ),
+    change(field: FormTableField, value: unknown) {
       setValues((now) => {
-        const next = { ...now, [fieldId]: value };
+        const next = { ...now, [field.id]: value };
         keepInWindow(name, next);
+        return next;
+      });
+      setTouched((now) => {
+        if (now[field.id]) return now;
+        const next = { ...now, [field.id]: field };
+        keepInWindow(`${name} fields`, next);
         return next;
       });
     },
     forget() {
       keepInWindow(name, undefined);
+      keepInWindow(`${name} fields`, undefined);
       setValues(startingValues(fields));
+      setTouched({});
     },
   };
 }
