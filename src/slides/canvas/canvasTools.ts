@@ -192,8 +192,8 @@ export function startWriting(tools: CanvasTools, id: string): void {
 }
 
 /**
- * Whether this person may write in an element, or a table's cell. One does at a time: its text goes as a whole, and the
- * later one would erase the other's. Whoever may not is shown who is there.
+ * Whether this person may write in an element, or a table's cell. One does at a time: its text goes as a whole, and two would
+ * only be put together at each pause. Whoever may not is shown who is there.
  */
 export function mayWrite({ live }: CanvasTools, id: string, cellId?: string): boolean {
   const { peers, refused } = live.getState();
