@@ -95,7 +95,6 @@ const COMPILE_AHEAD = "//# allFunctionsCalledOnLoad";
 export function chunks(stages = WINDOW): Plugin {
   let stageOf: Map<string, string> | undefined;
   const name = (id: string, graph: Graph) => (stageOf ??= findStages(stages, graph)).get(id) ?? null;
-  const postBanner = ({ name }: { name: string }) => (COMPILED_AHEAD.includes(name) ? COMPILE_AHEAD : "");
   const codeSplitting = {
     includeDependenciesRecursively: false,
     groups: [{ name, debugName: "stages" }],
@@ -103,9 +102,18 @@ export function chunks(stages = WINDOW): Plugin {
   return {
     name: "norvane-chunks",
     apply: "build",
-    config: () => ({ build: { rolldownOptions: { output: { codeSplitting, postBanner } } } }),
+    config: () => ({ build: { rolldownOptions: { output: { codeSplitting } } } }),
     buildStart() {
       stageOf = undefined;
+    },
+    generateBundle: {
+      // the browser heeds it only in front of all that Vite adds
+      order: "post",
+      handler(_options, bundle) {
+        for (const chunk of Object.values(bundle))
+          if (chunk.type === "chunk" && COMPILED_AHEAD.includes(chunk.name))
+            chunk.code = `${COMPILE_AHEAD}\n${chunk.code}`;
+      },
     },
   };
 }
