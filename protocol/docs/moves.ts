@@ -53,6 +53,12 @@ type StoredRewriting = [
 /** Weights above any number of letters: a line that stays in its place is only divided, and the order of several lines holds. */
 const [PART, SEVERAL] = [2 ** 28, 2 ** 29];
 
+/**
+ * How many numbers tell of the latest rewritings: some 1,600, or 110 kB. Older ones would only help those who have been away
+ * for longer: their words in such lines become drafts, and such lines may stand there twice.
+ */
+const MOST_NUMBERS = 20_000;
+
 /** Most words that may differ to be compared. */
 const MOST = 1000;
 const LINE = "\n";
@@ -85,7 +91,11 @@ export function writeMoves({ doc }: Transaction, { since, weight, moves, seen, l
       return line;
     }),
   ];
-  doc.getArray(SHARED_MOVES).push([stored]);
+  const all = doc.getArray<StoredRewriting>(SHARED_MOVES);
+  all.push([stored]);
+  let size = 0;
+  const kept = all.toArray().findLastIndex((one) => (size += one.flat().length) > MOST_NUMBERS);
+  if (kept >= 0) all.delete(0, Math.min(kept + 1, all.length - 1));
 }
 
 export function readMoves(stored: unknown): Rewriting {
