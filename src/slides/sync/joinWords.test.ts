@@ -107,6 +107,30 @@ it.each([
   },
 );
 
+it("comes to rest where two windows hear of each other at the same moments", () => {
+  const { open } = openDeck({ elements: [text("<p>Plan</p>")] });
+  const windows = [open(1), open(2)];
+  const underWay = windows.map(({ document, meet }) => {
+    meet();
+    const updates: Uint8Array[] = [];
+    document.on(
+      "update",
+      (update: Uint8Array, from: unknown) => void (from === "other" || updates.push(update)),
+    );
+    return updates;
+  });
+  for (const [at, { edit }] of windows.entries())
+    edit.updateElement("p", "text", { content: `<p>Plan w${at}</p>` } as never);
+  for (let round = 0; round < 5; round++) {
+    const [here, there] = underWay.map((updates) => updates.splice(0));
+    for (const update of here!) applyUpdate(windows[1]!.document, update, "other");
+    for (const update of there!) applyUpdate(windows[0]!.document, update, "other");
+  }
+  expect(underWay).toEqual([[], []]);
+  for (const { document } of windows)
+    expect(readPages(document)).toMatchObject([{ elements: [{ content: "<p>Plan w0 w1</p>" }] }]);
+});
+
 it("tells the person whose formula gave way to another one, and joins what both want to say", () => {
   const { open } = openDeck({ remark: "Greet", elements: [{ id: "sum", type: "latex", latex: "x" }] });
   const [here, away] = [open(1), open(2)];

@@ -145,9 +145,8 @@ function write({ map, key, kept, dropped, arrived, before, from }: Meeting, text
   }
   const html = mergeHtml(htmlOf(since[known - 1] ?? common!), htmlOf(theirs!), htmlOf(own!));
   const { text, richText } = writtenCell(EMPTY, html);
-  map.set(key, isPlain ? text : html);
-  if (key === "text" && richText) map.set("richText", richText);
-  else if (key === "text") map.delete("richText");
+  put(map, key, isPlain ? text : html);
+  if (key === "text") put(map, "richText", richText);
   return true;
 
   function textsOf(ids: readonly ID[]): string[] {
@@ -156,6 +155,12 @@ function write({ map, key, kept, dropped, arrived, before, from }: Meeting, text
 }
 
 const EMPTY = { id: "", text: "" };
+
+/** Writes only what doesn’t stand there yet: the other window joins the same texts, and each would answer the other for ever. */
+function put(map: SharedMap<unknown>, key: string, text: string | undefined): void {
+  if (text === undefined) map.delete(key);
+  else if (map.get(key) !== text) map.set(key, text);
+}
 
 function documentOf({ updates }: CopyContent): Doc {
   const document = new Doc({ gc: false });
