@@ -7,8 +7,7 @@ import { MAX_ATTACHMENTS } from "#src/chat/runtime/constants.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { labelled } from "#src/services/phrases.ts";
-import { plainContent } from "../composer/markup.ts";
-import { type IMMessage, summaryOf } from "../model/messages.ts";
+import { type IMMessage, plainContent, summaryOf } from "../model/messages.ts";
 
 /** Begins a task of the person's own about a message and its thread, and takes them there. */
 export async function askAgentAbout(message: IMMessage, agentId: string, question: string): Promise<void> {

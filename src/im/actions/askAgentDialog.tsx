@@ -8,9 +8,8 @@ import { Button } from "#src/ui/button.tsx";
 import { DialogDescription, DialogFooter, DialogHeader, DialogTitle } from "#src/ui/dialog.tsx";
 import { Field, Textarea } from "#src/ui/input.tsx";
 import { toast } from "#src/ui/toast.tsx";
-import { plainContent } from "../composer/markup.ts";
 import { AGENT_CONTEXT_LENGTH } from "../model/constants.ts";
-import { type IMMessage, summaryOf } from "../model/messages.ts";
+import { type IMMessage, plainContent, summaryOf } from "../model/messages.ts";
 import { askAgentAbout } from "./askAgent.ts";
 
 const log = createLogger("KivChat");

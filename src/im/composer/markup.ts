@@ -19,9 +19,3 @@ export const nodesOf = (content: string): Node[] =>
 /** What the field, or a part of it, will send. */
 export const contentOf = (field: Node): string =>
   readPieces(field, ({ dataset }) => dataset["mention"] ?? null).join("");
-
-/** A message's text as people read it. */
-export const plainContent = (content: string): string =>
-  splitMentionSegments(content)
-    .map((segment) => (segment.type === "text" ? segment.value : segment.label))
-    .join("");

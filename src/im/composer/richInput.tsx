@@ -6,7 +6,8 @@ import { ChipField, useMentionQuery } from "#src/ui/chipField.tsx";
 import { caretToEnd, insertNodes, insertText, selectBeforeCaret } from "#src/ui/editing.ts";
 import { typedKey } from "#src/ui/ime.ts";
 import { Suggestions } from "#src/ui/suggestions.tsx";
-import { contentOf, MENTION_CHIP, nodesOf, plainContent } from "./markup.ts";
+import { plainContent } from "../model/messages.ts";
+import { contentOf, MENTION_CHIP, nodesOf } from "./markup.ts";
 import type { MentionEntry } from "./useMentionEntries.tsx";
 
 export interface IMRichInputProps {

@@ -11,6 +11,7 @@ import { runAllResetActions } from "#src/services/resets.ts";
 import { tellProjectGone } from "#src/spaces/useProjectStore.ts";
 import { ToastHost } from "#src/ui/toast.tsx";
 import type { IMConversation } from "../model/conversations.ts";
+import { imDrafts } from "../model/drafts.ts";
 import { EMPTY_LOG, takePage } from "../model/log.ts";
 import { getIMMessageKey } from "../model/messages.ts";
 import { conversationOf, messageOf } from "../model/testing.ts";
@@ -179,6 +180,20 @@ test("whoever is no longer in a project hears it once, and not of its group, too
     );
   const told = screen.getAllByRole("status").map(({ textContent }) => textContent);
   expect(told).toEqual(["你已不在此群聊中Lunch", "你已不在 Project「Shop」中"]);
+});
+
+test("whoever is put out of a group gets what they were writing there, and finds it when they come back", async () => {
+  imDrafts.keep("c", { content: "[@Ben](mention:user/ben) bring the" });
+  useIMStore.setState({
+    pending: { c: [messageOf(0, { content: "On my way", sender_id: "me", _optimistic: true })] },
+  });
+  render(createElement(ToastHost));
+  await act(() =>
+    handlePersonalPublication({ type: "im.member.left", data: { conversation_id: "c", user_id: "me" } }),
+  );
+  expect(await screen.findByText(/On my way\s@Ben bring the/)).toBeTruthy();
+  expect(screen.getByRole("button", { name: "复制" })).toBeTruthy();
+  expect(imDrafts.read("c")).not.toBeNull();
 });
 
 test("a file that is recalled while somebody looks at it is gone from their screen", async () => {

@@ -17,9 +17,14 @@ export const imDrafts = keptDrafts<IMDraft>("im");
 /** Messages that the server doesn't have yet, by conversation and reference. */
 export const imOutbox = keptDrafts<IMMessage>("im-outbox");
 
-/** Drops a conversation's drafts, as nobody can send them any more. */
+/** Drops what somebody has written in a conversation that they leave. */
 export function dropDrafts(conversationId: string): void {
   imDrafts.keep(conversationId, null);
+  dropOutbox(conversationId);
+}
+
+/** Drops the messages of a conversation that takes none any more. */
+export function dropOutbox(conversationId: string): void {
   for (const { kind, id } of listKeptDrafts())
     if (kind === "im-outbox" && id.startsWith(`${conversationId}/`)) imOutbox.keep(id, null);
 }

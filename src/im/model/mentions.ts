@@ -1,6 +1,7 @@
 import type { MessageMentions } from "#protocol/api/im.ts";
 import type { IMConversationMember } from "./conversations.ts";
 import { isAgentMember } from "./members.ts";
+import { MENTION_MARKUP } from "./messages.ts";
 
 export type MentionTarget = { kind: "all" } | { kind: "user" | "agent"; id: string };
 
@@ -23,13 +24,12 @@ export type MentionSegment =
   /** `markdown` is the whole of it, `label` begins with "@". */
   | { type: "mention"; markdown: string; label: string; href: string };
 
-const MARKUP = /\[(@[^\]]*)\]\((mention:(?:all|(?:user|agent)\/[^)\s]+))\)/g;
 const ENDS_NAME = "(?=$|[\\s,;.!?，。！？、；：])";
 
 export function splitMentionSegments(text: string): MentionSegment[] {
   const segments: MentionSegment[] = [];
   let end = 0;
-  for (const match of text.matchAll(MARKUP)) {
+  for (const match of text.matchAll(MENTION_MARKUP)) {
     if (match.index > end) segments.push({ type: "text", value: text.slice(end, match.index) });
     segments.push({ type: "mention", markdown: match[0], label: match[1]!, href: match[2]! });
     end = match.index + match[0].length;

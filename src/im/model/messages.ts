@@ -166,3 +166,9 @@ export function buildIMPreviewText(messageType: number, preview: string, card = 
 /** A reply that an agent is still working on. */
 export const isUnderWay = ({ metadata }: IMMessage): boolean =>
   metadata.kind === "agent_progress" || metadata.kind === "agent_stream";
+
+/** A mention in a message's text, as `[@Ann](mention:user/ID)`. */
+export const MENTION_MARKUP = /\[(@[^\]]*)\]\((mention:(?:all|(?:user|agent)\/[^)\s]+))\)/g;
+
+/** A message's text as people read it. */
+export const plainContent = (content: string): string => content.replaceAll(MENTION_MARKUP, "$1");

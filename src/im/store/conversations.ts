@@ -18,10 +18,13 @@ import i18n, { loadTexts } from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { listed } from "#src/services/phrases.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
+import { lostWords } from "#src/ui/lostWords.ts";
+import { toast } from "#src/ui/toast.tsx";
 import { NAMES_OF_GROUP, READ_REPORT_MS, RELOAD_MS } from "../model/constants.ts";
 import { byActivity, hasLabels, type IMConversation, isGroup } from "../model/conversations.ts";
-import { dropDrafts } from "../model/drafts.ts";
+import { dropDrafts, dropOutbox, imDrafts } from "../model/drafts.ts";
 import { clearLog } from "../model/log.ts";
+import { type IMMessage, plainContent } from "../model/messages.ts";
 import { openMessages } from "../openMessages.ts";
 import { referenceTo, withConversation, withConversations, withLog } from "./changes.ts";
 import type { ConversationActions, IMData, IMStoreApi } from "./state.ts";
@@ -57,7 +60,11 @@ export const conversationActions = (api: IMStoreApi): ConversationActions => {
           const page = await apiService.call(IM.CONVERSATIONS, {
             query: { organization_id: organizationId },
           });
-          if (isSameAccount()) set((state) => withNewestPage(state, organizationId, page, known));
+          if (!isSameAccount()) return;
+          const { conversations } = withNewestPage(get(), organizationId, page, known);
+          for (const { id } of get().conversations)
+            if (!conversations.some((held) => held.id === id)) get().removeConversation(id);
+          set((state) => withNewestPage(state, organizationId, page, known));
         } catch (error) {
           log.error("Failed to load conversations:", organizationId, error);
           if (isSameAccount()) set({ loadError: "loadConversationsFailed" });
@@ -185,11 +192,14 @@ export const conversationActions = (api: IMStoreApi): ConversationActions => {
       const me = accounts().userId();
       if (!me) return;
       await apiService.call(IM.REMOVE_MEMBER(conversationId, me), { method: "DELETE" });
+      dropDrafts(conversationId);
+      set(({ pending }) => ({ pending: without(pending, conversationId) }));
       get().removeConversation(conversationId);
     },
 
     removeConversation(conversationId) {
-      const organizationId = find(conversationId)?.organization_id;
+      const conversation = find(conversationId);
+      if (conversation) void tellUnsent(conversation, get().pending[conversationId]);
       set((state) => ({
         ...WITH_CONVERSATION.reduce<Partial<IMData>>(
           (rest, name) => ({ ...rest, [name]: without(state[name] as ById<unknown>, conversationId) }),
@@ -202,9 +212,9 @@ export const conversationActions = (api: IMStoreApi): ConversationActions => {
         ),
         ...(state.currentConversationId === conversationId && { currentConversationId: null }),
       }));
-      dropDrafts(conversationId);
+      dropOutbox(conversationId);
       notificationEmitter.conversationIsRead(conversationId);
-      if (organizationId) countLater(api, organizationId);
+      if (conversation) countLater(api, conversation.organization_id);
     },
 
     markAsRead(conversationId, upTo) {
@@ -304,6 +314,23 @@ async function nameOfGroup(
   return shown.slice(0, IM_LIMITS.name) || i18n.t("kivchat:group", "群组");
 }
 
+/** Gives somebody the words that they had written in a conversation in which they are no longer. */
+async function tellUnsent({ id, name }: IMConversation, pending: readonly IMMessage[] = []): Promise<void> {
+  const { content = "", editing } = imDrafts.read(id) ?? {};
+  const me = accounts().userId();
+  const unsent = pending.flatMap((message) => (message.sender_id === me ? message.content : []));
+  const words = [...unsent, content, editing?.content ?? ""]
+    .map((text) => plainContent(text).trim())
+    .filter(Boolean)
+    .join("\n");
+  if (!words) return;
+  await loadTexts(["kivchat"]);
+  const title = i18n.t("kivchat:unsentThere", "你在「{{name}}」中尚未发送的内容", {
+    name: name || i18n.t("kivchat:group", "群组"),
+  });
+  toast({ id: `im-unsent:${id}`, title, ...lostWords(words) });
+}
+
 /** What is kept of each conversation. */
 const WITH_CONVERSATION = [
   "messages",
@@ -350,7 +377,7 @@ function withNewestPage(
   organizationId: string,
   asked: ConversationPage,
   knownBefore: ReadonlySet<string>,
-): Partial<IMData> {
+): Page {
   const known = new Set(state.conversations.map(({ id }) => id));
   const page = {
     ...asked,
@@ -367,7 +394,9 @@ function withNewestPage(
   return withPage({ ...state, conversations }, organizationId, page);
 }
 
-function withPage(state: IMData, organizationId: string, page: ConversationPage): Partial<IMData> {
+type Page = Pick<IMData, "conversations" | "olderConversations" | "unlistedUnread">;
+
+function withPage(state: IMData, organizationId: string, page: ConversationPage): Page {
   const { conversations } = withConversations(state, page.conversations);
   return {
     conversations: conversations.toSorted(byActivity),

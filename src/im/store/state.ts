@@ -106,7 +106,10 @@ export interface ConversationActions {
   setConversationPinned(conversationId: string, isPinned: boolean): Promise<void>;
   clearHistory(conversationId: string): Promise<void>;
   leaveConversation(conversationId: string): Promise<void>;
-  /** Removes a conversation that is gone for this person, with its messages, drafts and notices. */
+  /**
+   * Removes a conversation that is gone for this person, with its messages and notices. They get what they were writing
+   * there, and find it in the field should they come back.
+   */
   removeConversation(conversationId: string): void;
   /**
    * Marks messages as read, up to this one; without one, everything. Called by the list for what it has drawn in a

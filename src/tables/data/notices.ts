@@ -7,6 +7,7 @@ import i18n from "#src/services/i18n.ts";
 import type { ChangeAnswer } from "#src/tables/data/types.ts";
 import { formatCellDisplayText } from "./cellDisplay.ts";
 import { memberNames } from "./members.ts";
+import { lostWords } from "#src/ui/lostWords.ts";
 import { toast } from "#src/ui/toast.tsx";
 
 /** What people hear of their changes. */
@@ -53,10 +54,7 @@ export const tellRefusal = ({ message }: Pick<RecordRefusal, "message">) =>
   toast.error(notSaved(), { id: "cell-refused", description: message });
 
 /** Somebody's words, as many as a notice has room for. */
-export const inShort = (words: string) => shorten(words, SHOWN_LETTERS);
-
-/** How a notice shows that is all that is left of somebody's words: it stays until the person closes it. */
-export const lostWords = (words: string) => ({ description: words, duration: 0 });
+const inShort = (words: string) => shorten(words, SHOWN_LETTERS);
 
 /** Tells the person of conflicts, with what the others had written, as far as it is known which `fields` that are. */
 export function tellConflicts(

@@ -1,4 +1,3 @@
-import { createElement } from "react";
 import { UNDO_REDO } from "#protocol/api/table.ts";
 import type { RecordDeletedNotice } from "#protocol/tables/liveTable.ts";
 import { isSystemField } from "#protocol/tables/fieldTypes.ts";
@@ -6,10 +5,9 @@ import type { TableField } from "#protocol/tables/model.ts";
 import { apiService } from "#src/services/api.ts";
 import i18n from "#src/services/i18n.ts";
 import { listed } from "#src/services/phrases.ts";
-import { CopyButton } from "#src/ui/copy.tsx";
+import { lostWords } from "#src/ui/lostWords.ts";
 import { toast, type ToastOptions } from "#src/ui/toast.tsx";
 import { formatCellDisplayText } from "../cellDisplay.ts";
-import { inShort, lostWords } from "../notices.ts";
 import type { LostCell } from "../types.ts";
 import { judgeReturn, type LiveWrite, type refusedOf, type ReturnOutcome } from "./unsentEdits.ts";
 
@@ -102,10 +100,7 @@ function lostCells(
   if (lines.length === 0) return undefined;
   const text = lines.map((line) => line.join("\t")).join("\n");
   const shown = lines.map((line) => line.join(", ")).join(" · ");
-  return {
-    ...lostWords(inShort(shown)),
-    action: createElement(CopyButton, { text }),
-  };
+  return lostWords(shown, text);
 }
 
 function deletedFieldsText(cells: readonly LostCell[], known: readonly TableField[]): string {

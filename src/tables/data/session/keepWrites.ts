@@ -9,7 +9,7 @@ import {
   listKeptWrites,
   wordsInWrites,
 } from "../keptWrites.ts";
-import { inShort, tellChange } from "../notices.ts";
+import { tellChange } from "../notices.ts";
 import type { OpenSession } from "./openSession.ts";
 import type { Write } from "./outbox.ts";
 
@@ -61,7 +61,7 @@ export function keepWrites({ tableId, store, pending }: OpenSession) {
     });
     if (!found) return void keep();
     const words = wordsInWrites(found).flatMap((record) => Object.values(record).filter(Boolean));
-    tellChange(pending.restore(found.writes), inShort(words.join(" · ")), store.getState().fields);
+    tellChange(pending.restore(found.writes), words.join(" · "), store.getState().fields);
   }
 
   async function takeLeft(): Promise<void> {
