@@ -39,6 +39,11 @@ export function keepTyping({ withLines = false } = {}): () => void {
   return own;
 }
 
+/** Adds the letter that asked for the editor, unless none is on its way. */
+export function addTyped(letter: string): void {
+  if (end && letter.length === 1) typed += letter;
+}
+
 /** What somebody has typed before the editor was there. */
 export function takeTypedAhead(): string {
   const taken = typed;

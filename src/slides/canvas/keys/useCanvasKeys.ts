@@ -1,7 +1,10 @@
 import { useEffect } from "react";
+import { flushSync } from "react-dom";
+import type { Unsubscribe } from "#protocol/host/envelope.ts";
 import { middleOf, type Point } from "#protocol/slides/boxes.ts";
 import type { SlideElement } from "#protocol/slides/model.ts";
 import { registerShortcuts, type Shortcut } from "#src/ui/shortcuts.ts";
+import { addTyped } from "#src/ui/typedAhead.ts";
 import { editInStep, goThroughSteps } from "../../store/editInStep.ts";
 import { movable } from "../../store/layers.ts";
 import type { SlideEditorActions } from "../../store/state.ts";
@@ -24,6 +27,30 @@ const TURN = 15;
 /** All that the canvas does by keys. Copying, cutting and pasting come as events of the clipboard. */
 export function useCanvasKeys(tools: CanvasTools, isReadOnly: boolean): void {
   useEffect(() => registerShortcuts(canvasShortcuts(tools, isReadOnly)), [tools, isReadOnly]);
+  useEffect(() => (isReadOnly ? undefined : writeByLetters(tools)), [tools, isReadOnly]);
+}
+
+/** Whoever types on a chosen text or shape writes there. */
+function writeByLetters(tools: CanvasTools): Unsubscribe {
+  const onKeyDown = (event: KeyboardEvent) => {
+    const { currentPage, selectedElementIds: ids, editingElementId } = tools.deck.store.getState();
+    const chosen = ids.length === 1 ? currentPage()?.elements.find(({ id }) => id === ids[0]) : undefined;
+    if (chosen?.type !== "text" && chosen?.type !== "shape") return;
+    if (event.defaultPrevented || editingElementId !== null || !isLetter(event)) return;
+    if (!isCanvasUsed(tools) || !isOnCanvas(tools)) return;
+    // the letter, or what an input method makes of it, then goes into the editor by itself
+    flushSync(() => startWriting(tools, chosen.id));
+    if (!isWriting()) addTyped(event.key);
+  };
+  window.addEventListener("keydown", onKeyDown);
+  return () => window.removeEventListener("keydown", onKeyDown);
+}
+
+/** "Process" and "Dead" are letters of which more is to come. */
+function isLetter(event: KeyboardEvent): boolean {
+  const { key, ctrlKey, metaKey, altKey } = event;
+  const isCommand = (ctrlKey || metaKey || altKey) && !event.getModifierState("AltGraph");
+  return !isCommand && key !== " " && (key.length === 1 || key === "Process" || key === "Dead");
 }
 
 function canvasShortcuts(tools: CanvasTools, isReadOnly: boolean): Shortcut[] {
