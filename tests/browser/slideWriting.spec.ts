@@ -53,6 +53,24 @@ test("words in a shape get their look and a link from the tools above them", asy
   expect(text!.content).toContain("font-size: 24pt");
 });
 
+test("whoever types on a chosen text writes there, in place of what a new box says", async ({ page }) => {
+  await page.evaluate(() => {
+    const frame = { x: 400, y: 560, width: 480, height: 48, rotate: 0, opacity: 1, locked: false };
+    const look = { defaultFontName: "Inter", defaultColor: "#000000", verticalAlign: "top" } as const;
+    const words = { type: "text", content: "<p>双击编辑文字</p>", ...look } as const;
+    window.openedDeck.store.getState().addElement({ id: "new", ...words, ...frame });
+  });
+  await expect(onPage(page, "[data-element-id=new]")).toHaveText("双击编辑文字");
+  // nowhere but where its author writes
+  await expect(page.locator(".kivslide-slide", { hasText: "双击编辑文字" })).toHaveCount(1);
+  await onPage(page, "[data-element-id=new]").click();
+  await page.keyboard.type("Pier 4");
+  await page.keyboard.press("Escape");
+  await page.keyboard.type("b");
+  await page.keyboard.press("Escape");
+  await expect(onPage(page, "[data-element-id=new]")).toHaveText("Pier 4b");
+});
+
 test("words too long for the columns of their shape make these longer, and stay between its sides", async ({
   page,
 }) => {

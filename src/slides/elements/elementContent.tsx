@@ -1,5 +1,6 @@
 import { memo } from "react";
 import type { SlideElement, SlideTextElement } from "#protocol/slides/model.ts";
+import { writtenContent } from "#protocol/slides/unwritten.ts";
 import { CanvasElementView } from "./canvasElementView.tsx";
 import { ChartElementView } from "./charts/chartElementView.tsx";
 import { LatexElementView } from "./formulas/latexElementView.tsx";
@@ -33,7 +34,8 @@ export const ElementContent = memo(function ElementContent({
   switch (element.type) {
     case "text":
       if (isEditing) return <WrittenText element={element} />;
-      return mode === "edit" ? <FittedText element={element} /> : <TextElementView element={element} />;
+      if (mode === "edit") return <FittedText element={element} />;
+      return <TextElementView element={{ ...element, content: writtenContent(element.content) }} />;
     case "image":
       return <ImageElementView element={element} mode={mode} isEditing={isEditing} />;
     case "shape":

@@ -2,7 +2,7 @@ import { EditorContent } from "@tiptap/react";
 import { useEffect, useRef } from "react";
 import { useTranslation } from "react-i18next";
 import type { SlideTextElement } from "#protocol/slides/model.ts";
-import { wordsOfHtml } from "#protocol/slides/words.ts";
+import { isUnwritten } from "#protocol/slides/unwritten.ts";
 import { keepInColumns, useKeptColumns } from "../elements/text/columns.ts";
 import { boxWithLength, naturalLength } from "../elements/text/fit.ts";
 import { getTextBoxStyle } from "../elements/text/textBoxStyle.ts";
@@ -45,7 +45,7 @@ export function TextElementEditor({ element }: TextElementEditorProps) {
     content,
     initial: normalizeTextContentHtml(content) ?? "",
     label: t("element.type.text"),
-    isReplaced: wordsOfHtml(content) === t("insert.defaultText"),
+    isReplaced: isUnwritten(content),
     save: (html) => saveWords({ content: html }),
     onChanged: fit,
   });

@@ -1,3 +1,4 @@
+import { readFileSync } from "node:fs";
 import { strFromU8, unzipSync } from "fflate";
 import { expect, it, vi } from "vitest";
 import type { Presentation } from "#protocol/slides/model.ts";
@@ -78,6 +79,20 @@ it.each([
   [{ ...box, id: "a", type: "text", content: '<ol start="99999"><li><p>A</p></li></ol>' }, 'startAt="32767"'],
 ])("writes what the format knows: %#", async (element, written) => {
   expect((await partsOf(deckOf([{ elements: [element] }]))).read("slides/slide1.xml")).toContain(written);
+});
+
+it("leaves out what a text box says in which nobody has written, in whatever language", async () => {
+  const source: unknown = JSON.parse(readFileSync("src/locales/source/kivslide/insert.json", "utf8"));
+  const { note: _note, ...texts } = (source as Record<string, Record<string, string>>)["insert.defaultText"]!;
+  const elements = [...Object.values(texts), "Pier 4"].map((words, at) => ({
+    ...box,
+    id: `t${at}`,
+    type: "text",
+    content: `<p>${words}</p>`,
+  }));
+  const { file, read } = await partsOf(deckOf([{ elements }]));
+  expect(read("slides/slide1.xml").match(/<a:t>.*?<\/a:t>/g)).toEqual(["<a:t>Pier 4</a:t>"]);
+  expect(faultsOfPptx(file)).toEqual([]);
 });
 
 it("names a colour of the theme only where that is the one on the page", async () => {

@@ -3,6 +3,7 @@ import { normalizeSlideElement } from "#protocol/slides/normalize.ts";
 import { ooxmlShapeFromPreset } from "#protocol/slides/shapes/names.ts";
 import { withTrueNames } from "#protocol/slides/themeNames.ts";
 import { pointsOf } from "#protocol/slides/units.ts";
+import { writtenContent } from "#protocol/slides/unwritten.ts";
 import { DEFAULT_SIZE, inParagraphs } from "./inParagraphs.ts";
 import { withPlainColors } from "./plainColors.ts";
 
@@ -34,7 +35,7 @@ function preparedElement(loose: SlideElement): SlideElement {
   const element = withPlainColors(normalizeSlideElement(loose));
   if (element.type === "text") {
     const { content, defaultFontSize = DEFAULT_SIZE } = element;
-    return { ...element, defaultFontSize, content: inParagraphs(content, defaultFontSize) };
+    return { ...element, defaultFontSize, content: inParagraphs(writtenContent(content), defaultFontSize) };
   }
   if (element.type === "table")
     return {
