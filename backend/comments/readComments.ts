@@ -35,7 +35,7 @@ export function readComments(
   const comments = [...found.slice(0, most).reverse(), ...later];
   return {
     comments: recordsOf(backend, place, reader, comments),
-    next_before: found.length > most ? (comments[0]?.id ?? null) : null,
+    next_before: found.length > most ? (comments[0]?.id ?? anchor ?? null) : null,
   };
 }
 

@@ -106,6 +106,12 @@ it("answers pages backwards, and around a comment without a gap to the newest", 
   expect(await bodies({ limit: 3, before: page.next_before! })).toEqual(["c", "d", "e"]);
   expect(await read(ann, { limit: 3, before: said[2]!.id })).toMatchObject({ next_before: null });
   expect(await bodies({ limit: 2, anchor: said[3]!.id, before: "x" })).toEqual(["c", "d", "e", "g", "h"]);
+  // what came after it may be done by now, and what was before it is still there
+  await remove(ann, said[7]!);
+  expect(await read(ann, { limit: 0, anchor: said[7]!.id })).toMatchObject({
+    comments: [],
+    next_before: said[7]!.id,
+  });
 });
 
 it("calls those who are mentioned, once, and shows no word to whoever may not read", async () => {

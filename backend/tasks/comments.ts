@@ -21,7 +21,7 @@ import type { TaskRow } from "./schema.ts";
 const requests = {
   list: z.object({
     status: z.enum(["open", "resolved"]).optional(),
-    limit: z.coerce.number().int().min(1).max(200).optional(),
+    limit: z.coerce.number().int().min(0).max(200).optional(),
     anchor: z.string().optional(),
     before: z.string().optional(),
   }),

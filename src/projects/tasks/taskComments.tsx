@@ -1,4 +1,4 @@
-import { useInfiniteQuery, useQueryClient } from "@tanstack/react-query";
+import { useQueryClient } from "@tanstack/react-query";
 import { useEffect, useEffectEvent, useMemo, useRef } from "react";
 import { useTranslation } from "react-i18next";
 import type { CreateCommentRequest } from "#protocol/api/comment.ts";
@@ -7,12 +7,11 @@ import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { CommentsSection } from "#src/sharing/commentsSection.tsx";
 import { mentionCandidate } from "#src/sharing/mentionCandidate.ts";
+import { useCommentPages } from "#src/sharing/useCommentPages.ts";
 import { useCommentWork } from "#src/sharing/useCommentWork.ts";
 import { TitledCard } from "#src/ui/page.tsx";
 import { useProjectMembers } from "../queries.ts";
 import type { TaskPart } from "./taskPage.tsx";
-
-const PAGE = 30;
 
 /** What the project's members say about the task. */
 export function TaskComments({ project, task }: TaskPart) {
@@ -21,14 +20,9 @@ export function TaskComments({ project, task }: TaskPart) {
   const { members } = useProjectMembers(project.id);
   const candidates = useMemo(() => members.map(({ user }) => mentionCandidate(user)), [members]);
   const key = ["project-task-comments", task.id];
-  const pages = useInfiniteQuery({
+  const { error, ...list } = useCommentPages({
     queryKey: key,
-    queryFn: ({ pageParam: before }) =>
-      apiService.call(PROJECT_TASK.COMMENTS(project.id, task.id), {
-        query: { limit: PAGE, ...(before && { before }) },
-      }),
-    initialPageParam: null as string | null,
-    getNextPageParam: ({ next_before }) => next_before,
+    read: (query) => apiService.call(PROJECT_TASK.COMMENTS(project.id, task.id), { query: { ...query } }),
   });
   const changed = () => client.invalidateQueries({ queryKey: key }, { cancelRefetch: false });
   const readAgain = useEffectEvent(() => void changed());
@@ -54,20 +48,14 @@ export function TaskComments({ project, task }: TaskPart) {
     <TitledCard title={t("comment", "留评论")} aside={t("commentVisible", "所有 Project 成员可见")}>
       <div className="flex flex-col px-4 pb-3">
         <CommentsSection
-          comments={pages.data?.pages.toReversed().flatMap(({ comments }) => comments) ?? []}
           candidates={candidates}
           draftKey={`project-task:${task.id}`}
           isReadOnly={project.is_archived}
           onSubmit={submit}
           deletingIds={deletingIds}
           onDelete={onDelete}
-          isLoading={pages.isPending}
-          error={
-            pages.isError ? failureText(pages.error, t("record:comments.loadFailed", "加载评论失败")) : null
-          }
-          onRetry={() => void pages.refetch()}
-          onLoadEarlier={pages.hasNextPage ? () => void pages.fetchNextPage() : undefined}
-          isLoadingEarlier={pages.isFetchingNextPage}
+          {...list}
+          error={error && failureText(error, t("record:comments.loadFailed", "加载评论失败"))}
         />
       </div>
     </TitledCard>

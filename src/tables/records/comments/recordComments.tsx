@@ -1,9 +1,10 @@
-import { useInfiniteQuery, useQuery, useQueryClient } from "@tanstack/react-query";
+import { useQuery, useQueryClient } from "@tanstack/react-query";
 import { useEffect, useEffectEvent, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { CreateCommentRequest, ThreadStatus } from "#protocol/api/comment.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { CommentsSection } from "#src/sharing/commentsSection.tsx";
+import { useCommentPages } from "#src/sharing/useCommentPages.ts";
 import { useCommentWork } from "#src/sharing/useCommentWork.ts";
 import { useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import { followComments, tellComments } from "#src/tables/data/commentChanges.ts";
@@ -14,8 +15,6 @@ interface RecordCommentsProps {
   /** The one that somebody came for. */
   commentId?: string | undefined;
 }
-
-const PAGE = 30;
 
 /** What people have said about a record. */
 export function RecordComments({ recordId, commentId }: RecordCommentsProps) {
@@ -29,16 +28,10 @@ export function RecordComments({ recordId, commentId }: RecordCommentsProps) {
   const client = useQueryClient();
   const key = ["record-comments", session.tableId, recordId];
 
-  const pages = useInfiniteQuery({
+  const { error, ...list } = useCommentPages({
     queryKey: [...key, "list", filter, commentId],
-    queryFn: ({ pageParam: before }) =>
-      api.listComments(record, {
-        limit: PAGE,
-        ...(filter !== "all" && { status: filter }),
-        ...(before ? { before } : commentId && filter === "all" && { anchor: commentId }),
-      }),
-    initialPageParam: null as string | null,
-    getNextPageParam: ({ next_before }) => next_before,
+    read: (query) => api.listComments(record, { ...query, ...(filter !== "all" && { status: filter }) }),
+    anchor: filter === "all" ? commentId : undefined,
   });
   const { data: openCount } = useQuery({
     queryKey: [...key, "count"],
@@ -75,7 +68,6 @@ export function RecordComments({ recordId, commentId }: RecordCommentsProps) {
 
   return (
     <CommentsSection
-      comments={pages.data?.pages.toReversed().flatMap(({ comments }) => comments) ?? []}
       candidates={candidates}
       onMentionQuery={setMentionQuery}
       isReadOnly={isArchived}
@@ -84,11 +76,8 @@ export function RecordComments({ recordId, commentId }: RecordCommentsProps) {
       onSubmit={submit}
       {...work}
       filter={{ value: filter, onChange: setFilter, openCount }}
-      isLoading={pages.isPending}
-      error={pages.isError ? failureText(pages.error, t("comments.loadFailed", "加载评论失败")) : null}
-      onRetry={() => void pages.refetch()}
-      onLoadEarlier={pages.hasNextPage ? () => void pages.fetchNextPage() : undefined}
-      isLoadingEarlier={pages.isFetchingNextPage}
+      {...list}
+      error={error && failureText(error, t("comments.loadFailed", "加载评论失败"))}
     />
   );
 }
