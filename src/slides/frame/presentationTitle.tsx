@@ -1,6 +1,7 @@
 import { Check, CircleAlert } from "lucide-react";
 import { type KeyboardEvent, useCallback, useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
+import { isFocusLost } from "#src/ui/focus.ts";
 import { typedKey } from "#src/ui/ime.ts";
 import { Spinner } from "#src/ui/progress.tsx";
 import { Tooltip } from "#src/ui/tooltip.tsx";
@@ -46,8 +47,8 @@ export function PresentationTitle({ canEdit }: { canEdit: boolean }) {
     event.preventDefault();
     if (key === "Enter") commit();
     else setWritten(null);
-    // the field goes away under the keyboard's hands
-    requestAnimationFrame(() => button.current?.focus());
+    // the field goes away under the keyboard's hands, which may be elsewhere by then
+    requestAnimationFrame(() => isFocusLost() && button.current?.focus());
   };
 
   if (isWriting)
