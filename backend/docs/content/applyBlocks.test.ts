@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { Doc, type XmlElement, type XmlText, applyUpdate, encodeStateAsUpdate } from "yjs";
 import type { DocumentNode } from "#protocol/docs/nodes.ts";
-import { applyBlocks, dropDoubles } from "./applyBlocks.ts";
+import { applyBlocks } from "./applyBlocks.ts";
 import { bodyOf, idOf, readBody } from "./body.ts";
 import { putBack, stepsOf } from "./takeBack.ts";
 
@@ -49,24 +49,6 @@ it("brings whole words, which somebody who writes beside them tears no more", ()
   words.delete(4, 4);
   applyUpdate(shared, encodeStateAsUpdate(window));
   expect(readBody(shared).content![0]!.content![0]!.text).toBe("old the bush");
-});
-
-it("leaves one of the lines that two have written anew at once", () => {
-  const documents = [new Doc(), new Doc()];
-  const write = (document: Doc, content: DocumentNode[]) =>
-    document.transact(() => applyBlocks(document, readBody(document), { type: "doc", content }));
-  const meet = () => {
-    const states = documents.map((document) => encodeStateAsUpdate(document));
-    for (const document of documents) for (const state of states) applyUpdate(document, state);
-  };
-  write(documents[0]!, [block("a", "same"), block("b", "same")]);
-  meet();
-  for (const document of documents) write(document, [block("a", "same", "heading"), block("b", "same")]);
-  meet();
-  documents.forEach(dropDoubles);
-  meet();
-  for (const document of documents)
-    expect(readBody(document).content).toEqual([block("a", "same", "heading"), block("b", "same")]);
 });
 
 it("makes any text of any other, touches nothing that is equal, and can be taken back", () => {

@@ -1,7 +1,5 @@
 import { updateYFragment } from "@tiptap/y-tiptap";
 import { type Doc, XmlElement, type XmlFragment, XmlText } from "yjs";
-import { MovedLetters, removeEmptied } from "#protocol/docs/movedLetters.ts";
-import { noteMoves } from "#protocol/docs/moves.ts";
 import type { DocumentNode } from "#protocol/docs/nodes.ts";
 import { documentSchema } from "#protocol/docs/schema.ts";
 import { bodyOf, idOf, isSameNode, nodesOf } from "./body.ts";
@@ -13,13 +11,6 @@ export interface BlockChange {
   /** The block behind which it stood, or stands if it is new. */
   behind: string | null;
 }
-
-/** Leaves one of the lines that two people have written anew at the same moment, before their windows do. */
-export const dropDoubles = (document: Doc): void =>
-  document.transact((transaction) => {
-    const moved = new MovedLetters(document);
-    removeEmptied(transaction, moved.dropDoubles(transaction, moved.readNew()));
-  });
 
 interface Block {
   id: string;
@@ -59,7 +50,6 @@ export function applyBlocks(document: Doc, now: DocumentNode, next: DocumentNode
     }
     last = element;
   }
-  document.transact(noteMoves);
   return changes;
 }
 
@@ -115,17 +105,14 @@ function writeWholeWords(element: XmlElement, { content = [] }: DocumentNode): v
 
 const blockIdOf = (element: XmlElement) => element.getAttribute("blockId") ?? null;
 
-/** Of several blocks with the same id, as when somebody has just divided one, the first keeps it. */
 function blocksOf(body: XmlFragment, { content = [] }: DocumentNode): Block[] {
   const elements = body.toArray().filter((part) => part instanceof XmlElement);
-  const known = new Set<string>();
-  return content.flatMap((node, index) => {
-    const id = idOf(node);
-    if (known.has(id)) return [];
-    known.add(id);
-    const behind = index > 0 ? idOf(content[index - 1]!) : null;
-    return { id, node, element: elements[index]!, behind };
-  });
+  return content.map((node, index) => ({
+    id: idOf(node),
+    node,
+    element: elements[index]!,
+    behind: index > 0 ? idOf(content[index - 1]!) : null,
+  }));
 }
 
 /**

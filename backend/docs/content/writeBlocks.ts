@@ -40,7 +40,7 @@ export async function writeBlocks(
   const name = nameOf(document);
   const texts = collaboration.documents("docs");
   // ProseMirror takes a while to load, and most backends only pass on what editors write
-  const { applyBlocks, dropDoubles, writeNew } = await import("./applyBlocks.ts");
+  const { applyBlocks, writeNew } = await import("./applyBlocks.ts");
 
   // whoever asks has read a long text until now: others go first
   await nextTurn();
@@ -57,7 +57,6 @@ export async function writeBlocks(
       }
       // at this very moment: somebody may have typed until now
       if (origin !== "save") keepBefore(backend, placeOf(document), who.run);
-      dropDoubles(shared);
       const now = readBody(shared);
       const next = typeof content === "function" ? content(now) : content;
       write.changes = applyBlocks(shared, now, fitText(now, next));

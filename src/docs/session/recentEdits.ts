@@ -1,5 +1,12 @@
-import { type Transaction, XmlText, createDeleteSet, mergeDeleteSets } from "yjs";
-import type { Letters } from "#protocol/docs/movedLetters.ts";
+import {
+  type ID,
+  type Transaction,
+  XmlText,
+  createDeleteSet,
+  getState,
+  isDeleted,
+  mergeDeleteSets,
+} from "yjs";
 
 /** How long it takes until everybody has heard of what the server has. */
 const ON_THE_WAY_MS = 10_000;
@@ -8,12 +15,14 @@ const begin = () => ({
   since: performance.now(),
   /** How many letters and other parts this person had written before. */
   clock: Infinity,
+  deleted: createDeleteSet(),
+  moved: createDeleteSet(),
+  rewritten: createDeleteSet(),
 });
 
-/** What this person has written lately, or the server doesn't have yet, and what they have deleted in lines. */
+/** What this person has written in and deleted lately, or the server doesn't have yet: others may not know of it. */
 export function recentEdits(isOnTheWay: () => boolean) {
   let [now, before] = [begin(), begin()];
-  let deleted = [createDeleteSet()];
   const turn = () => {
     const age = performance.now() - now.since;
     if (age < ON_THE_WAY_MS || isOnTheWay()) return;
@@ -23,20 +32,26 @@ export function recentEdits(isOnTheWay: () => boolean) {
     note({ changed, deleteSet, beforeState, doc }: Transaction) {
       turn();
       now.clock = Math.min(now.clock, beforeState.get(doc.clientID) ?? 0);
+      if (deleteSet.clients.size === 0) return;
       const isTyping = [...(changed.keys() as Iterable<unknown>)].every((type) => type instanceof XmlText);
-      if (isTyping && deleteSet.clients.size > 0) deleted.push(deleteSet);
+      const kind = isTyping ? "deleted" : "moved";
+      now[kind] = mergeDeleteSets([now[kind], deleteSet]);
+      if (isTyping) return;
+      const clock = beforeState.get(doc.clientID) ?? 0;
+      const written = createDeleteSet();
+      written.clients.set(doc.clientID, [{ clock, len: getState(doc.store, doc.clientID) - clock }]);
+      now.rewritten = mergeDeleteSets([now.rewritten, written]);
     },
-    /** Whether a letter is one that this person has written lately: others may not know of it. */
+    /** Whether a letter is one that this person has written lately. */
     wasWritten(clock: number): boolean {
       turn();
       return clock >= Math.min(before.clock, now.clock);
     },
-    /** Whether this person has deleted one of these letters, and not just written its line anew. */
-    wasDeleted({ id: { client, clock }, length }: Letters): boolean {
-      if (deleted.length > 1) deleted = [mergeDeleteSets(deleted)];
-      const parts = deleted[0]!.clients.get(client) ?? [];
-      return parts.some((part) => part.clock < clock + length && part.clock + part.len > clock);
-    },
+    wasDeleted: (id: ID) => isDeleted(now.deleted, id) || isDeleted(before.deleted, id),
+    /** Whether a letter stands in a line that this person has written anew. */
+    wasRewritten: (id: ID) => isDeleted(now.rewritten, id) || isDeleted(before.rewritten, id),
+    /** Whether lines were rewritten with this letter, so that it may stand elsewhere now. */
+    wasMoved: (id: ID) => isDeleted(now.moved, id) || isDeleted(before.moved, id),
   };
 }
 

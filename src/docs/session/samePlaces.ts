@@ -1,7 +1,7 @@
 import type { Node } from "@tiptap/pm/model";
 import { StepMap } from "@tiptap/pm/transform";
 import { diffArrays } from "diff";
-import { WORDS } from "#protocol/docs/moves.ts";
+import { WORDS } from "./findLetters.ts";
 
 /** Most blocks or words that may differ, and most letters that may have come, to be compared: a hundredth of a second. */
 const MOST = 1000;

@@ -1,8 +1,7 @@
 import { Editor, Extension } from "@tiptap/core";
 import { ySyncPlugin } from "@tiptap/y-tiptap";
-import type { Doc } from "yjs";
+import { Doc } from "yjs";
 import { type DocumentNode, SHARED_BODY } from "#protocol/docs/nodes.ts";
-import { noteMoves } from "#protocol/docs/moves.ts";
 import { documentToPlaintext } from "#protocol/docs/plaintext.ts";
 import { documentToMarkdown } from "#protocol/docs/toMarkdown.ts";
 import type { CollabProvider } from "#src/realtime/collabProvider.ts";
@@ -14,7 +13,6 @@ import { fillEmptyLines } from "./emptyLines.ts";
 import { exactLetters } from "./exactLetters.ts";
 import { linkDocuments } from "./link.ts";
 import { narrow, narrowRemote } from "./narrowRemote.ts";
-import { OwnDocument } from "./ownDocument.ts";
 import { type EditorPortals, givePortals } from "./portals.ts";
 import type { DocumentDraft } from "./state.ts";
 import { steps } from "./steps.ts";
@@ -54,16 +52,13 @@ export function openText({
   onLost,
   onUnknownContent,
 }: TextOptions): DocumentText {
-  const own = new OwnDocument((transaction) => {
-    fillEmptyLines(transaction, editor.schema);
-    noteMoves(transaction);
-  });
+  // others may write a line anew without knowing what was deleted in it here
+  const own = new Doc({ gc: false });
   const link = (to: Doc) =>
     linkDocuments(to, own, element, {
       isOnTheWay: () => people?.hasUnsyncedEdits() ?? false,
       tellLost: onLost,
-      mayWrite: () => !people?.getState().readOnly,
-      mend: (transaction) => mendBlocks(transaction, editor.schema),
+      mend: (transaction) => !people?.getState().readOnly && mendBlocks(transaction, editor.schema),
     });
   let unlink = shared && link(shared);
   const editor = new Editor({
@@ -85,6 +80,7 @@ export function openText({
       ...(people ? [carets(people)] : []),
     ],
   });
+  fillEmptyLines(own, editor.schema);
   const portals = givePortals(editor);
   if (scope) giveScope(editor, scope);
   element.replaceChildren();

@@ -2,7 +2,7 @@ import { TextSelection } from "@tiptap/pm/state";
 import { expect, test, vi } from "vitest";
 import { Doc, applyUpdate, encodeStateAsUpdate, encodeStateVector } from "yjs";
 import { deletesUnseen } from "../../../backend/collab/unseen.ts";
-import { applyBlocks, dropDoubles } from "../../../backend/docs/content/applyBlocks.ts";
+import { applyBlocks } from "../../../backend/docs/content/applyBlocks.ts";
 import { readBody } from "../../../backend/docs/content/body.ts";
 import { fitText } from "../../../backend/docs/content/fit.ts";
 import { type DocumentNode, SHARED_BODY } from "#protocol/docs/nodes.ts";
@@ -99,7 +99,6 @@ test.each([1, 2, 3])(
       (steps[random(12)]?.() ?? at.insertContent(`${newWord(name)} `)).run();
     }
     function letAgentWrite() {
-      dropDoubles(server);
       const now = readBody(server);
       const at = random(now.content!.length);
       const { content = [], ...block } = now.content![at]!;
