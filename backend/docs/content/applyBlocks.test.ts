@@ -51,6 +51,19 @@ it("brings whole words, which somebody who writes beside them tears no more", ()
   expect(readBody(shared).content![0]!.content![0]!.text).toBe("old the bush");
 });
 
+it("leaves the first of two blocks with the same id where it is", () => {
+  const shared = new Doc();
+  const write = (content: DocumentNode[]) =>
+    shared.transact(() => applyBlocks(shared, readBody(shared), { type: "doc", content }));
+  write([block("a", "one"), block("b", "two")]);
+  const first = bodyOf(shared).get(0);
+  (bodyOf(shared).get(1) as XmlElement).setAttribute("blockId", "a");
+  const next = [block("a", "one"), block("c", "two")];
+  write(next);
+  expect(readBody(shared).content).toEqual(next);
+  expect(bodyOf(shared).get(0)).toBe(first);
+});
+
 it("makes any text of any other, touches nothing that is equal, and can be taken back", () => {
   const dice = createDice(7);
   const shared = new Doc();

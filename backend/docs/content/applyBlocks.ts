@@ -105,14 +105,17 @@ function writeWholeWords(element: XmlElement, { content = [] }: DocumentNode): v
 
 const blockIdOf = (element: XmlElement) => element.getAttribute("blockId") ?? null;
 
+/** Of several blocks with the same id, as when two people have just written one anew, the first keeps it. */
 function blocksOf(body: XmlFragment, { content = [] }: DocumentNode): Block[] {
   const elements = body.toArray().filter((part) => part instanceof XmlElement);
-  return content.map((node, index) => ({
-    id: idOf(node),
-    node,
-    element: elements[index]!,
-    behind: index > 0 ? idOf(content[index - 1]!) : null,
-  }));
+  const known = new Set<string>();
+  return content.flatMap((node, index) => {
+    const id = idOf(node);
+    if (known.has(id)) return [];
+    known.add(id);
+    const behind = index > 0 ? idOf(content[index - 1]!) : null;
+    return { id, node, element: elements[index]!, behind };
+  });
 }
 
 /**
