@@ -46,7 +46,7 @@ export function grant(backend: Backend, by: string, facts: ResourceFacts, userId
   }
 }
 
-/** Whoever sends a card or hands a task over may let people in with it, right before. */
+/** How long before a card is sent, or a task handed over, its person may have let people in with it. */
 const GIVEN_WITHIN = MINUTE;
 
 /** What went to people was taken back: whom its sender let in with it is out again, and all that told of it is gone. */

@@ -196,7 +196,7 @@ export function markRead(backend: Backend, seat: Seat, upTo: number): ReadAnswer
   const { read } = db.get<{ read: number }>`SELECT max(counted) AS read FROM (SELECT counted FROM im_messages
     WHERE key > ${keyOf(no, 0)} AND key <= ${keyOf(no, seq)} ORDER BY key DESC LIMIT 1)`!;
   const readSeq = Math.max(seq, member.read_seq);
-  // what was recalled behind it is no longer waiting for them
+  // of the messages that they haven't read yet, recalled ones no longer wait for them
   const { recalled } = db.get<{ recalled: number }>`SELECT count(*) AS recalled FROM im_messages
     WHERE key > ${keyOf(no, seq)} AND key <= ${keyOf(no, last)} AND recalled_at IS NOT NULL`!;
   const readCounted = Math.max((read ?? 0) + recalled, member.read_counted);

@@ -43,7 +43,7 @@ export const PERSIST_KEYS = {
 
 /** Records that go with their account, also when their room has not loaded. */
 const ACCOUNT_RECORDS: readonly string[] = [
-  // of earlier versions
+  // earlier versions kept folders here
   "norvane-work-folders",
   PERSIST_KEYS.spaces,
   PERSIST_KEYS.chat,

@@ -104,7 +104,7 @@ function planFile(
   if (fixed) return stays(fixed);
   const standing = standingSteps(changes, now, isSameFile);
   const textOf = (kept: Kept | null) => (kept ? files.textOf(folder, kept.blob) : undefined);
-  // below them a file that has gone may come back
+  // a file that has gone may come back below unsaved words
   const isUnsaved = now !== null && files.isUnsaved(file);
   if (isUnsaved && takeOutAll(standing, files.unsavedText(file), textOf) === undefined)
     return stays("changed_since");

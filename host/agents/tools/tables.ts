@@ -286,7 +286,7 @@ export function tableTools(
       token ? [writing(table_id, !(Number.parseInt(token, 10) <= MANY))] : [reading],
     async check(input, job) {
       const { confirm_token, matched_total } = await changeMatching(input, { ...job, isTrial: true });
-      // more match by now, or the token is of an earlier start
+      // more records match than were told, or the token is of an earlier start
       if (confirm_token && input.confirm_token)
         throw new ToolFailure(
           "version_conflict",
@@ -551,13 +551,13 @@ const seenView = z
 
 type WriteJob = Pick<ToolJob, "run" | "signal"> & { isTrial?: boolean };
 
-/** The actor in whose name an agent changes tables: its changes bear its run. */
 /** A time as the person's clocks show it; anything else as it is. */
 const byClock = (value: unknown, zone: string): unknown =>
   typeof value === "string" && /^\d{4}-\d\d-\d\dT[\d:.]+Z$/.test(value)
     ? clockAt(Date.parse(value), zone).slice(0, 16).replace("T", " ")
     : value;
 
+/** The actor in whose name an agent changes tables: its changes bear its run. */
 const asking = ({ run, signal }: { run: RunRef; signal: AbortSignal }) => ({ run, signal });
 
 const explain = explainAs("table or record");
@@ -575,7 +575,7 @@ function summarize({ success_count, errors, records, deleted_record_ids }: BulkA
     record_ids: ids,
     ...(errors.length > 0 && {
       errors: errors.slice(0, MAX_ERRORS).map(({ index, message, code, field_id: name }) => {
-        // the name that the agent gave it
+        // the field's name as the agent wrote it
         const what = code === "FIELD_GONE" && name ? `: ${JSON.stringify(name)}` : "";
         return `Record ${index + 1}: ${message}${what}`;
       }),

@@ -202,7 +202,7 @@ function UploadedFile({ tab, context }: FilePaneProps) {
     [resourceId, refetch],
   );
   const name = file?.detail.fileName || tab.title || tab.id;
-  // known before the file itself: whoever presses at once means the same one
+  // this id is known before the file itself: whoever presses at once means the same one
   const source = { fileId: resourceId ?? tab.id };
   const { readingSwitch, drawText } = useTextForm({ tab, context, name });
   return (

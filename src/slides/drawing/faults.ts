@@ -37,7 +37,7 @@ function faultsOnPage(page: HTMLElement, stored: SlidePage | undefined, theme: S
     const words = frame.querySelector<HTMLElement>(WORDS);
     if (words?.textContent?.trim()) {
       const missing = missingRoom(words);
-      // the room below the last letters
+      // a line is higher than its letters: the room below the last ones may be missing
       const tolerated = Math.max(TOLERATED_PX, parseFloat(getComputedStyle(words).fontSize) / 5);
       if (missing > tolerated) found.push({ ...about, kind: "overflow", missing: Math.ceil(missing) });
       const color = stored && faintColor(words, about.element, stored, theme);

@@ -97,7 +97,7 @@ function mergeFields<Of extends object>(common: Of, theirs: Of, own: Of, lose: (
   const [before, other, mine] = [common, theirs, own] as [Fields, Fields, Fields];
   const names = [...new Set([before, other, mine].flatMap((fields) => Object.keys(fields)))];
   const theirChanges = names.filter((name) => !isSame(other[name], before[name]));
-  // these say more of what stands there now
+  // what was made of a field that they have changed goes with that
   const bound = fieldsLeftBy(Object.fromEntries(theirChanges.map((name) => [name, other[name]])), mine);
   const merged = names.map((name) => [
     name,

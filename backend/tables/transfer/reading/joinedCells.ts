@@ -50,7 +50,7 @@ export async function joinedIn(sheet: AsyncIterable<Uint8Array>): Promise<Joined
       const bytes = Buffer.concat([rest, piece]);
       const at = bytes.indexOf(LIST);
       if (at >= 0) list = bytes.toString("latin1", at);
-      // the word may stand in two pieces
+      // the list's name may begin in one piece and end in the next
       rest = bytes.subarray(-LIST.length);
     }
   }

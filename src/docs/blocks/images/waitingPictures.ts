@@ -29,7 +29,7 @@ const PREFIX = "local:";
 const log = createLogger("KivDoc");
 /** What was put in since the window started, also where the disk takes nothing more. */
 const here = new Map<string, WaitingPicture>();
-/** The files of those that were uploaded since then. */
+/** What the server calls the pictures that this window has uploaded, by their first ids. */
 const stored = new Map<string, string>();
 
 export const isWaiting = (fileId: unknown): fileId is string =>
@@ -77,10 +77,10 @@ export async function listWaitingPictures(): Promise<Omit<WaitingPicture, "file"
 /** Notes under which id the server has a picture by now. */
 export const noteStored = (id: string, fileId: string): void => void stored.set(id, fileId);
 
-/** That id, if this window knows it. */
+/** The id under which the server has a picture, if this window knows it. */
 export const storedAs = (id: string): string | undefined => stored.get(id);
 
-/** That id, also where another window or an earlier one has sent the picture. */
+/** The id under which the server has a picture, also where another window or an earlier one has sent it. */
 export async function findStored(id: string): Promise<string | undefined> {
   const known = stored.get(id) ?? (await readRecord(id));
   return typeof known === "object" ? ("storedAs" in known ? known.storedAs : undefined) : known;

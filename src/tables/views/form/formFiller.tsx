@@ -66,7 +66,7 @@ export function FormFiller({ meta, source, onGone, renew }: FormFillerProps) {
     setRefused(found);
   };
   useEffect(() => {
-    // until then nothing takes the keyboard
+    // while the form is being sent, no field takes the keyboard
     if (isSending) return;
     const rows = form.current?.querySelectorAll<HTMLElement>("[data-field]") ?? [];
     const row = [...rows].find(({ dataset }) => refused[dataset.field!]);
@@ -97,7 +97,7 @@ export function FormFiller({ meta, source, onGone, renew }: FormFillerProps) {
         );
       }
       if (error instanceof FormRefusal && error.fieldId) {
-        // it may ask for something since that isn't on this page yet
+        // the form may have a question by now that isn't on this page yet
         await renew?.().catch(() => undefined);
         return refuse({ [error.fieldId]: error.message });
       }
