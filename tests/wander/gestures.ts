@@ -243,8 +243,9 @@ export const GESTURES: Record<string, Gesture> = {
       await ROOMS[world.room](seat);
       // what was asked for goes back to the composer, and others may have gone on from there
       if (name === "rewind") excuse(world, seat.number, ({ place }) => place === "composer", "composer");
-      // all that was written since is in the history alone
-      if (name === "restore") excuse(world, seat.number);
+      // what was written there since, but for comments, is in the history alone
+      if (name === "restore")
+        excuse(world, seat.number, ({ place }) => place !== "message", world.room.slice(0, -1));
       await DEEDS[world.room]![name]!(seat.page, async () => {
         await expect
           .poll(async () => (await seat.page.evaluate(keyboard)).keeps, { timeout: 1_500 })
