@@ -174,6 +174,7 @@ it("a task that is handed over goes on in a new folder of the colleague, with it
   expect(created).toMatchObject({ title: "Offers", imported_from: { source: "colleague" } });
   const place = { accountId: ben.person.id, organizationId: team.id };
   const archive = (await ben.archives.ofSession(place, created.id))!;
+  expect(archive).toMatchObject({ cwd: join(ben.folder, "Offers 2"), files: ["offer.md", "2 offer.md"] });
   expect((await ben.archives.readNewest(place, archive, 10_000)).map(({ role }) => role)).toEqual([
     "user",
     "assistant",

@@ -79,7 +79,8 @@ export function answerTaskFiles({ link, grants, archives, requests, files }: Sur
       const { title } = materials;
       const updatedAt = messages.at(-1)?.created_at || importedAt;
       const about = { title, messageCount: messages.length, importedAt, updatedAt, cwd };
-      await archives.add(place, [{ ...ref, ...about }]);
+      const files = materials.files.map(({ path }) => path);
+      await archives.add(place, [{ ...ref, ...about, ...(cwd && { files }) }]);
       if (cwd) await rename(draft, cwd);
     } else if (known.cwd && (await isFolder(draft))) await rename(draft, known.cwd);
     const session = await requests.call(userId, CHAT.QUICK_START, {

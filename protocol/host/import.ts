@@ -103,6 +103,8 @@ export interface ExternalArchiveRef {
   updatedAt: string;
   /** Where the other program worked; empty when it doesn't say. */
   cwd: string;
+  /** What came with a task that was handed over, as paths from there. */
+  files?: readonly string[];
   workspaceId: string;
   /** Conversations in Norvane that go on from this one, the newest last. */
   openedSessionIds: string[];

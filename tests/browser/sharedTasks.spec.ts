@@ -109,9 +109,14 @@ test("a colleague joins a task, writes to its agent, reads its files, and is out
 });
 
 test("a task is handed over, and goes on in the colleague's own workspace", async ({ browser }) => {
-  const { ada, ben, close } = await startTwo(browser, [[{ text: "The discount is counted twice." }]]);
+  const file = { path: "notes.md", contents: "Counted twice in price.js\n" };
+  const { ada, ben, close } = await startTwo(browser, [
+    [{ call: "write_file", input: file }],
+    [{ text: "The discount is counted twice." }],
+  ]);
   await composer(ada).fill("Why is the price wrong?");
   await composer(ada).press("Enter");
+  await decide(ada, "Allow");
   await expect(ada.getByText("The discount is counted twice.")).toBeVisible();
   await offer(ada, /Let a colleague continue/, "Hand over");
   await expect(ada.getByRole("dialog").getByText("Handed over to Ben")).toBeVisible();
@@ -122,6 +127,8 @@ test("a task is handed over, and goes on in the colleague's own workspace", asyn
   await ben.getByRole("menuitem", { name: "Shop" }).click();
   await expect(ben.getByText("Handed over by Ada")).toBeVisible();
   await expect(ben.getByText("The discount is counted twice.")).toBeVisible();
+  await ben.getByRole("button", { name: "notes.md", exact: true }).click();
+  await expect(ben.getByText("Counted twice in price.js")).toBeVisible();
   await expect((await inFront(ada)).getByText("Ben has taken the task on")).toBeVisible();
 
   await ada.getByRole("button", { name: /^Messages/ }).click();

@@ -3,13 +3,18 @@ import { ChevronDown, History } from "lucide-react";
 import { useLayoutEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { ImportedFrom } from "#protocol/api/chat.ts";
-import type { ExternalArchiveMessage, ImportSource } from "#protocol/host/import.ts";
+import type { ExternalArchiveMessage, ExternalArchiveRef, ImportSource } from "#protocol/host/import.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { getToolDisplayName } from "#src/chat/runtime/toolCards.tsx";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { FileIcon } from "#src/files/fileIcon.tsx";
+import { openLocalFileInSpace } from "#src/opening/localFiles.ts";
+import { resolveTabScopeSpaceId } from "#src/opening/tabScopes.ts";
+import { conversationScopeKey } from "#src/shell/conversationScopes.ts";
 import { useExternalArchiveIndexStore } from "#src/spaces/useExternalArchiveIndexStore.ts";
 import { cx } from "#src/ui/className.ts";
 import { Markdown } from "#src/ui/markdown.tsx";
+import { toast } from "#src/ui/toast.tsx";
 import { VirtualList, type VirtualListHandle } from "#src/ui/virtualList.tsx";
 import { externalSourceLabel } from "./sourceLabels.ts";
 
@@ -70,6 +75,7 @@ export default function ImportedMessages({ sessionId, origin }: ImportedMessages
           {(message) => <ImportedMessage message={message} agent={label} />}
         </VirtualList>
       )}
+      {isOpen && <CameAlong sessionId={sessionId} {...data!.meta} />}
       <button
         type="button"
         aria-expanded={isOpen}
@@ -92,6 +98,43 @@ export default function ImportedMessages({ sessionId, origin }: ImportedMessages
         </span>
         {data && <ChevronDown size={14} aria-hidden className={cx("shrink-0", isOpen && "rotate-180")} />}
       </button>
+    </section>
+  );
+}
+
+interface CameAlongProps extends Pick<ExternalArchiveRef, "cwd" | "files"> {
+  sessionId: string;
+}
+
+/** The files that a colleague has handed over with the task. */
+function CameAlong({ sessionId, cwd, files = [] }: CameAlongProps) {
+  const { t } = useTranslation("import");
+  const tabScopeKey = conversationScopeKey(sessionId);
+  const open = async (path: string) => {
+    const spaceId = resolveTabScopeSpaceId(tabScopeKey) ?? null;
+    const opened = await openLocalFileInSpace(spaceId, `${cwd}/${path}`, { tabScopeKey });
+    if (!opened.ok) toast.warning(opened.message);
+  };
+  if (files.length === 0) return null;
+  return (
+    <section className="mx-auto max-h-40 w-full max-w-190 shrink-0 overflow-y-auto px-5 py-2">
+      <h3 className="text-sm text-muted">{t("conversations.cameAlong", "一起交接的文件")}</h3>
+      <ul>
+        {files.map((path) => (
+          <li key={path}>
+            <button
+              type="button"
+              onClick={() => void open(path)}
+              className="flex min-h-7 max-w-full items-center gap-2 rounded-control hover:underline"
+            >
+              <span className="shrink-0 text-muted">
+                <FileIcon name={path} />
+              </span>
+              <span className="truncate">{path}</span>
+            </button>
+          </li>
+        ))}
+      </ul>
     </section>
   );
 }
