@@ -4,6 +4,7 @@ import { useTranslation } from "react-i18next";
 import type { SlideChartData, SlideChartType } from "#protocol/slides/model.ts";
 import { figureIn } from "#protocol/tables/numberText.ts";
 import { WritingDialog } from "#src/shell/writingDialog.tsx";
+import { labelled } from "#src/services/phrases.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import {
   DialogDescription,
@@ -98,7 +99,7 @@ export function ChartDataDialog({ type, data, onSave, onClose }: ChartDataDialog
                     {row === 0 && !isPlace(column) && columns > 2 && (
                       <IconButton
                         size="small"
-                        label={t("common.delete", "删除")}
+                        label={labelled(t("common.delete", "删除"), text || String(column + 1))}
                         className="absolute top-0.5 right-0.5 opacity-0 group-hover/cell:opacity-100 focus-visible:opacity-100"
                         onClick={() => setGrid(withoutSeries(grid, column, isPaired))}
                       >
@@ -123,7 +124,7 @@ export function ChartDataDialog({ type, data, onSave, onClose }: ChartDataDialog
                     : grid.length > 2 && (
                         <IconButton
                           size="small"
-                          label={t("common.delete", "删除")}
+                          label={labelled(t("common.delete", "删除"), cells[0] || String(row + 1))}
                           onClick={() => setGrid(withoutRow(grid, row))}
                         >
                           <X size={12} />
