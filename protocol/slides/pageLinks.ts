@@ -4,11 +4,15 @@ import { PAGE_NUMBER_MARK } from "./text.ts";
 
 /**
  * Links name a page by its number, and many a page says its own. After pages have come, gone or changed places, they are
- * given the numbers that the pages have now. A link to a page that is gone stays as it was.
+ * given the numbers that the pages have now, or `order` gives them. A link to a page that is gone stays as it was.
  */
-export function withPageLinks(before: readonly SlidePage[], after: readonly SlidePage[]): SlidePage[] {
+export function withPageLinks(
+  before: readonly Pick<SlidePage, "id">[],
+  after: readonly SlidePage[],
+  order: readonly Pick<SlidePage, "id">[] = after,
+): SlidePage[] {
   const ids = new Set(before.map(({ id }) => id));
-  const numbers = new Map(after.map(({ id }, at) => [id, at + 1]));
+  const numbers = new Map(order.map(({ id }, at) => [id, at + 1]));
   const isSame = before.every(({ id }, at) => !numbers.has(id) || numbers.get(id) === at + 1);
   const nameNow = (reference: string): string => {
     const name = isSame ? undefined : normalizeSlidePageId(reference);
@@ -17,13 +21,13 @@ export function withPageLinks(before: readonly SlidePage[], after: readonly Slid
     const number = numbers.get(before[Number(name.slice("page-".length)) - 1]?.id ?? "");
     return number ? `page-${number}` : reference;
   };
-  return after.map((page, at) => {
+  return after.map((page) => {
     const rename = (html: string) =>
       // most texts say nothing of pages
       html.includes("page-")
         ? withPageNumber(
             html.replace(/(?<=\shref="#)page-\d+(?=")/g, (reference) => nameNow(reference)),
-            at + 1,
+            numbers.get(page.id)!,
           )
         : html;
     const renamed = (elements: readonly SlideElement[]) => {

@@ -36,12 +36,14 @@ export const copyAnimations = (
 /** Copies a page. The animations and notes of the copy belong to its own elements. */
 export function copyPage(page: SlidePage): SlidePage {
   const { copies, idOf } = copyElements(page.elements);
-  const { animations, notes } = page;
+  const { animations: moves, notes, ...rest } = page;
+  const animations = copyAnimations(moves, idOf);
   return {
-    ...page,
+    ...rest,
     id: createPageId(),
     elements: copies,
-    ...(animations && { animations: copyAnimations(animations, idOf) }),
+    // those of elements that are gone stay behind
+    ...(animations.length > 0 && { animations }),
     ...(notes && {
       notes: notes.map((note) => ({
         ...note,

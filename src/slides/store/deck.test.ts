@@ -120,6 +120,10 @@ it("copies groups, lines and animations so that they belong together", () => {
   now().duplicatePage(0);
   const { elements, animations } = now().currentPage()!;
   expect(animations!.map(({ elId }) => elements.findIndex(({ id }) => id === elId))).toEqual([0, 1, 2, 5, 6]);
+  now().setCurrentPage(2);
+  now().addAnimation({ ...animations![0]!, elId: "gone" });
+  now().duplicatePage(2);
+  expect(now().currentPage()).not.toHaveProperty("animations");
 });
 
 it("puts a new page into the surroundings of its neighbours, which aren't those of the first", () => {

@@ -161,6 +161,25 @@ it.each<[string, object, object, object, object]>([
   expect(element()).toEqual(both);
 });
 
+it("takes back a new page beside that of somebody else, and has all pages named by their numbers again", () => {
+  const { windows, meet } = openWindows(2);
+  const [one, other] = [windows[0]!.deck, windows[1]!.deck];
+  const content = (number: number) =>
+    `<p><a href="#page-2">See</a> <span data-page-number="true">${number}</span></p>`;
+  writePages(windows[0]!.document, {
+    changed: [{ id: "two", elements: [{ id: "e", type: "text", x: 0, content: content(2) } as never] }],
+  });
+  meet();
+  for (const deck of [one, other]) {
+    stateOf(deck).addPage(0);
+    meet();
+  }
+  one.history.getState().undo(pagesOf(one));
+  meet();
+  expect(pagesOf(other)).toHaveLength(3);
+  expect(pagesOf(other)[2]!.elements).toMatchObject([{ content: content(3).replace("page-2", "page-3") }]);
+});
+
 it("puts back what somebody does who may only read", () => {
   const { windows } = openWindows(1, () => false);
   const { deck, document } = windows[0]!;

@@ -1,6 +1,7 @@
 import { detectSingleMove } from "#protocol/slides/diff.ts";
 import { fieldsLeftBy } from "#protocol/slides/madeOf.ts";
 import type { SlidePage, SlideTableCell } from "#protocol/slides/model.ts";
+import { withPageLinks } from "#protocol/slides/pageLinks.ts";
 import { isSame } from "#protocol/slides/same.ts";
 import { isRecord } from "#protocol/values.ts";
 import { mergeCellWords, mergeHtml, mergePlain } from "../text/mergeWords.ts";
@@ -20,17 +21,22 @@ export function mergePages(
   own: readonly SlidePage[],
   common: readonly SlidePage[] | null,
 ): Merged {
-  const left: SlidePage[] = [];
-  const pages = mergeParts(common ?? [], theirs, own, {
-    merge(before, other, mine) {
-      let isLost = !before;
-      const merged = before ? mergeFields(before, other, mine, () => (isLost = true)) : other;
-      if (isLost) left.push(mine);
-      return merged;
+  if (common && isSame(theirs, common)) return { pages: [...own], left: [] };
+  const all = [common ?? [], theirs, own];
+  // where pages have come, gone or moved, texts name them by other numbers, which nobody has written
+  const hasMoved = all.some((pages) => !isSame(idsOf(pages), idsOf(theirs)));
+  const order = [...mapOf(all.flat()).values()];
+  const [before, other, mine] = hasMoved ? all.map((pages) => withPageLinks(pages, pages, order)) : all;
+  const lost = new Set<string>();
+  const merged = mergeParts(before!, other!, mine!, {
+    merge(old, page, changed) {
+      if (!old) lost.add(page.id);
+      return old ? mergeFields(old, page, changed, () => lost.add(page.id)) : page;
     },
-    lose: (page) => left.push(page),
+    lose: ({ id }) => lost.add(id),
   });
-  return { pages, left };
+  const pages = hasMoved ? withPageLinks(order, merged) : merged;
+  return { pages, left: own.filter(({ id }) => lost.has(id)) };
 }
 
 // ---- Lists of things with ids: pages, elements, animations, rows
