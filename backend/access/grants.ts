@@ -46,10 +46,13 @@ export function grant(backend: Backend, by: string, facts: ResourceFacts, userId
   }
 }
 
-/** How long before a card is sent, or a task handed over, its person may have let people in with it. */
-const GIVEN_WITHIN = MINUTE;
+/** How long before a card is sent, or after a task was handed over, its person may have let people in with it. */
+export const GIVEN_WITHIN = MINUTE;
 
-/** What went to people was taken back: whom its sender let in with it is out again, and all that told of it is gone. */
+/**
+ * What went to people was taken back: whom its sender let in with it, in the last moments before `at`, is out again, and
+ * all that told of it is gone.
+ */
 export function takeBackGiven(
   backend: Backend,
   facts: ResourceFacts,

@@ -34,15 +34,20 @@ const useAccessQuestionStore = create<{ question: Question | null }>()(() => ({ 
 
 registerStoreReset("access-question", useAccessQuestionStore);
 
+export type LetIn = () => Promise<void>;
+
 /**
- * Has its person decide whether people may open what goes to them. False when they would rather not send it.
+ * Has its person decide whether people may open what goes to them. Answers how to let them in; nothing when they would
+ * rather not send it.
  */
-export async function offerAccess(offer: Offer): Promise<boolean> {
+export async function offerAccess(offer: Offer): Promise<LetIn | undefined> {
   const { resources, userIds } = offer;
-  if (resources.length === 0 || userIds.length === 0) return true;
-  const permission = await ask(offer);
-  if (permission === null) return false;
-  if (permission === "none") return true;
+  const permission = resources.length > 0 && userIds.length > 0 ? await ask(offer) : "none";
+  return permission === null ? undefined : () => letIn(offer, permission);
+}
+
+async function letIn({ resources, userIds }: Offer, permission: Given): Promise<void> {
+  if (permission === "none") return;
   try {
     for (const { type, id } of resources)
       for (let at = 0; at < userIds.length; at += AT_ONCE)
@@ -53,7 +58,6 @@ export async function offerAccess(offer: Offer): Promise<boolean> {
     // they can still ask for it
     log.warn("access could not be given with what was sent:", error);
   }
-  return true;
 }
 
 function ask(offer: Offer): Promise<Given | null> {

@@ -7,7 +7,7 @@ import {
 } from "#protocol/api/sessionShare.ts";
 import type { TaskFilesOrder } from "#protocol/api/taskFile.ts";
 import { newId } from "#protocol/ids.ts";
-import { takeBackGiven } from "../../access/grants.ts";
+import { GIVEN_WITHIN, takeBackGiven } from "../../access/grants.ts";
 import type { Backend } from "../../core/backend.ts";
 import { ApiFailure, failure } from "../../core/failure.ts";
 import { isoTime, MINUTE, SECOND } from "../../core/time.ts";
@@ -244,10 +244,10 @@ export function withdraw(backend: Backend, row: ContinuationRow) {
   backend.db.transaction(() => {
     change(backend, row.id, { status: "withdrawn" });
     dropFiles(backend, { continuationId: row.id });
+    const at = isoTime(Date.parse(row.created_at) + GIVEN_WITHIN);
     for (const { resource } of materialsOf(backend, row.source_session_id)) {
       const facts = resource && backend.resources.facts(resource.type, resource.id);
-      const given = { by: row.owner_id, at: row.created_at, to: [row.recipient_id] };
-      if (facts) takeBackGiven(backend, facts, given);
+      if (facts) takeBackGiven(backend, facts, { by: row.owner_id, at, to: [row.recipient_id] });
     }
   });
 }

@@ -133,9 +133,6 @@ it("is handed over with what it has made, and no longer once the card of that is
   const closed = async () => need(ann, "GET", withQuery(SHARED_TASK.CLOSED(session.id), { user_id: ben.id }));
   const programme = { type: "kivslide", id, title: "Programme" };
   expect(await closed()).toEqual({ resources: [programme] });
-  const permission = { user_ids: [ben.id], permission: "editor" };
-  await need(ann, "POST", RESOURCE_SHARING.INVITE("kivslide", id), permission);
-  expect(await closed()).toEqual({ resources: [] });
 
   const given = await need<SessionContinuationDetail>(ann, "POST", SESSION_CONTINUATION.CREATE, {
     source_session_id: session.id,
@@ -143,6 +140,9 @@ it("is handed over with what it has made, and no longer once the card of that is
     client_request_id: newId(),
     transfer_protocol: 2,
   });
+  const permission = { user_ids: [ben.id], permission: "editor" };
+  await need(ann, "POST", RESOURCE_SHARING.INVITE("kivslide", id), permission);
+  expect(await closed()).toEqual({ resources: [] });
   const opened = () => need(ben, "GET", SESSION_CONTINUATION.CONTINUATION(given.id));
   const made = { ref_type: "slide", resource_id: id, accessible: true };
   expect(await opened()).toMatchObject({ references: [{ ref_type: "chat_session" }, made] });

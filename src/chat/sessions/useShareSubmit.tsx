@@ -9,7 +9,7 @@ import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { formatFileSize } from "#src/services/fileSize.ts";
 import { createLogger } from "#src/services/log.ts";
-import { offerAccess } from "#src/sharing/offerAccess.tsx";
+import { type LetIn, offerAccess } from "#src/sharing/offerAccess.tsx";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { SharedTaskHandoffDialog } from "./share/handoffDialog.tsx";
@@ -36,17 +36,26 @@ export function useShareSubmit({
 }): ShareSubmit {
   const { t } = useTranslation("chat");
   const [isBusy, setBusy] = useState(false);
-  const [tooLarge, setTooLarge] = useState<{ choice: ShareChoice; file: OversizedFile } | null>(null);
+  const [tooLarge, setTooLarge] = useState<{ choice: ShareChoice; file: OversizedFile; letIn: LetIn } | null>(
+    null,
+  );
   const [handedOver, setHandedOver] = useState<SessionContinuationDetail | null>(null);
 
-  async function send(choice: ShareChoice, skipOversizedFiles: boolean): Promise<void> {
+  /** `decided` is what its person has said before they heard of files that are too large. */
+  async function send(choice: ShareChoice, decided?: LetIn): Promise<void> {
+    const skipOversizedFiles = decided !== undefined;
     setBusy(true);
     try {
-      if (!skipOversizedFiles && !(await offerWhatItMade(choice))) return;
+      const letIn = decided ?? (await offerWhatItMade(choice));
+      if (!letIn) return;
       const outcome = await submitShare(choice, { skipOversizedFiles });
       if (outcome.kind === "tooLarge") {
-        setTooLarge({ choice, file: outcome.file });
-      } else if (outcome.kind === "shared") {
+        setTooLarge({ choice, file: outcome.file, letIn });
+        return;
+      }
+      // only now: nobody gets into what was never handed over
+      await letIn();
+      if (outcome.kind === "shared") {
         toast.success(texts.shared);
         onDone();
       } else {
@@ -69,7 +78,7 @@ export function useShareSubmit({
   }
 
   /** Documents and tables open by their own rights, also to whoever has the task. */
-  async function offerWhatItMade({ sessionId, recipientUserId, tier }: ShareChoice): Promise<boolean> {
+  async function offerWhatItMade({ sessionId, recipientUserId, tier }: ShareChoice) {
     const query = { user_id: recipientUserId };
     const { resources } = await apiService.call(SHARED_TASK.CLOSED(sessionId), { query });
     const isHandOver = tier === "continue";
@@ -98,7 +107,7 @@ export function useShareSubmit({
           })
         }
         confirmText={t("shareSession.handOverRest", "交接其余内容")}
-        onConfirm={() => send(tooLarge!.choice, true)}
+        onConfirm={() => send(tooLarge!.choice, tooLarge!.letIn)}
       />
       {handedOver && (
         <SharedTaskHandoffDialog
@@ -114,5 +123,5 @@ export function useShareSubmit({
       )}
     </>
   );
-  return { isBusy, submit: (choice) => send(choice, false), isHandedOver: handedOver !== null, dialogs };
+  return { isBusy, submit: (choice) => send(choice), isHandedOver: handedOver !== null, dialogs };
 }

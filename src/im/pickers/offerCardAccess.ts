@@ -11,7 +11,7 @@ interface Readers {
   userIds?: readonly string[];
 }
 
-/** Offers access before the card of a document or table goes to people who couldn't open it. False as `offerAccess`. */
+/** Offers access before the card of a document or table goes to people who couldn't open it. False: don't send it. */
 export async function offerCardAccess(card: MessageCard, { conversationIds = [], userIds = [] }: Readers) {
   const type = card.type === "table" ? "kivdata" : card.type === "document" ? "kivdoc" : undefined;
   const id = card["resource_id"];
@@ -19,11 +19,13 @@ export async function offerCardAccess(card: MessageCard, { conversationIds = [],
   const body = { resource_type: type, resource_id: id, conversation_ids: conversationIds, user_ids: userIds };
   try {
     const { user_ids: outside } = await apiService.call(IM.CARD_ACCESS, { body });
-    return await offerAccess({
+    const letIn = await offerAccess({
       resources: [{ type, id, title: String(card["name"] ?? "") }],
       userIds: outside,
       confirmText: i18n.t("kivchat:sendToIMSend", "发送"),
     });
+    await letIn?.();
+    return letIn !== undefined;
   } catch (error) {
     // whoever gets the card can still ask for access
     log.warn("who can open a card isn't known:", error);
