@@ -13,13 +13,20 @@ import type { FileRow } from "./schema.ts";
 export const UPLOAD_WINDOW = HOUR;
 
 export type NewFileRow = Pick<FileRow, "organization_id" | "user_id" | "name" | "size" | "content_type"> &
-  Partial<Pick<FileRow, "is_public" | "context_type" | "context_id" | "claimed_at">> & { module?: string };
+  Partial<Pick<FileRow, "is_public" | "context_type" | "context_id" | "claimed_at" | "waiting_id">> & {
+    module?: string;
+  };
 
 /** The stored files as the database knows them. */
 export function createFiles(backend: Backend, addresses: Addresses) {
   const { db, folder, now } = backend;
   return {
     find: (id: string) => db.get<FileRow>`SELECT * FROM files WHERE id = ${id}`,
+
+    /** The file that waited under this id, and its copies. */
+    arrived: (waitingId: string) =>
+      db.all<FileRow>`SELECT * FROM files WHERE waiting_id = ${waitingId} AND confirmed_at IS NOT NULL
+        ORDER BY created_at`,
 
     /** A place for a content that is still to come. Refuses what finds no room, and may answer a warning. */
     announce(file: NewFileRow) {
@@ -37,12 +44,13 @@ export function createFiles(backend: Backend, addresses: Addresses) {
         context_type = null,
         context_id = null,
         claimed_at = null,
+        waiting_id = null,
       } = file;
       const row = db.get<FileRow>`INSERT INTO files (id, organization_id, user_id, name, size, content_type,
-          is_public, module, context_type, context_id, claimed_at, created_at)
+          is_public, module, context_type, context_id, claimed_at, waiting_id, created_at)
         VALUES (${randomUUID()}, ${file.organization_id}, ${file.user_id}, ${composed(file.name)}, ${file.size},
           ${file.content_type}, ${is_public}, ${module}, ${context_type}, ${context_id}, ${claimed_at},
-          ${isoTime(now())}) RETURNING *`!;
+          ${waiting_id}, ${isoTime(now())}) RETURNING *`!;
       return { row, warning };
     },
 

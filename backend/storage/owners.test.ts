@@ -1,7 +1,12 @@
 import { readdirSync } from "node:fs";
 import { basename, join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
-import { STORAGE, type PresignAnswer, type StoredFileRecord } from "#protocol/api/storage.ts";
+import {
+  STORAGE,
+  type ArrivedFile,
+  type PresignAnswer,
+  type StoredFileRecord,
+} from "#protocol/api/storage.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
 
 let backend: TestBackend;
@@ -100,4 +105,17 @@ it("copies files for whoever may read them, and deletes a document's own with it
   for (const { access_url } of [pasted!, forwarded])
     expect(await (await fetch(access_url)).text()).toBe("picture");
   expect(storage.claim(pasted!.file_id, reader.id, "document", "their own").file_size).toBe(7);
+});
+
+it("finds by the id under which it waited what has arrived, or a copy, for whoever may read it", async () => {
+  const { organization_id, owner, reader, other, documentId } = await team();
+  const { file_id } = await upload(owner, "late", { organization_id, waiting_id: "local:1" });
+  const find = async ({ token }: TestPerson) =>
+    (await backend.request<ArrivedFile>("GET", STORAGE.ARRIVED("local:1"), { token })).data!.file_id;
+  expect([await find(owner), await find(reader)]).toEqual([file_id, null]);
+  backend.storage.claim(file_id, owner.id, "document", documentId);
+  expect([await find(reader), await find(other)]).toEqual([file_id, null]);
+  const { data: pasted } = await copy(reader, file_id);
+  backend.storage.drop("document", documentId);
+  expect(await find(reader)).toBe(pasted!.file_id);
 });

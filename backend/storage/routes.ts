@@ -35,6 +35,7 @@ const requests = {
     is_public: z.boolean().default(false),
     file_hash: z.string().optional(),
     hash_algorithm: z.string().optional(),
+    waiting_id: context,
   }),
   confirm: z.object({ object_key: z.string() }),
   copy: z.object({ organization_id: z.string().optional() }),
@@ -93,6 +94,12 @@ export const storage: BackendPart = (backend) => {
     if (!file?.confirmed_at) throw failure("NOT_FOUND");
     if (!owners.mayRead(userId, file)) throw failure("PERMISSION_DENIED");
     return answer<typeof STORAGE.FILE>(c, files.recordOf(file));
+  });
+
+  api.get(route(STORAGE.ARRIVED, "id"), (c) => {
+    const { userId } = sessions.signedIn(c.req);
+    const file = files.arrived(pathId(c, "id")).find((one) => owners.mayRead(userId, one));
+    return answer<typeof STORAGE.ARRIVED>(c, { file_id: file?.id ?? null });
   });
 
   api.post(route(STORAGE.COPY, "id"), async (c) => {

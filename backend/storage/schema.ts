@@ -22,6 +22,8 @@ export const STORAGE_MIGRATIONS = [
   CREATE TABLE dropped_files (organization_id TEXT NOT NULL, id TEXT NOT NULL) STRICT;`,
   "CREATE INDEX files_on_their_way ON files (created_at) WHERE sha256 IS NULL",
   "CREATE INDEX files_by_size ON files (organization_id, size)",
+  `ALTER TABLE files ADD COLUMN waiting_id TEXT;
+  CREATE INDEX files_by_waiting_id ON files (waiting_id) WHERE waiting_id IS NOT NULL;`,
 ];
 
 export interface FileRow {
@@ -39,4 +41,6 @@ export interface FileRow {
   context_id: string | null;
   /** Since when the file belongs to its context. */
   claimed_at: string | null;
+  /** The id by which documents named the file before it had arrived. Copies keep it. */
+  waiting_id: string | null;
 }

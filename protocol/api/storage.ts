@@ -11,6 +11,8 @@ export const STORAGE = {
   FILE: (fileId: string) => get<StoredFileRecord>`/services/oss/files/${fileId}`,
   /** A file of one's own with the same content, as for pasting a picture into another document. */
   COPY: (fileId: string) => post<StoredFileRecord, CopyFileRequest>`/files/${fileId}/copies`,
+  /** The file that waited on some computer under this id, once it has arrived. */
+  ARRIVED: (waitingId: string) => get<ArrivedFile>`/files/arrived/${waitingId}`,
   /** What fills an organisation's storage. */
   STATISTICS: (organizationId: string) =>
     get<StorageStatistics>`/services/oss/organizations/${organizationId}/statistics`,
@@ -76,6 +78,13 @@ export interface PresignRequest {
   /** Lower-case hexadecimal. Only a "sha256" of the whole content can be an instant hit. */
   file_hash?: string;
   hash_algorithm?: string;
+  /** The id by which documents and decks name the file while it is on its way. */
+  waiting_id?: string;
+}
+
+export interface ArrivedFile {
+  /** Null while it is on its way, and for who may not read it. */
+  file_id: string | null;
 }
 
 export interface CopyFileRequest {

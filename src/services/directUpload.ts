@@ -56,6 +56,8 @@ export interface DirectUploadOptions {
   /** The organisation whose storage the file takes; by default the one that the workbench is in. */
   organizationId?: string;
   isPublic?: boolean;
+  /** The id by which a text names the file meanwhile, so that other computers find it once it is stored. */
+  waitingId?: string;
   /** Whether to ask first if the backend holds the content already. */
   enableInstantUpload?: boolean;
   maxRetries?: number;
@@ -94,7 +96,7 @@ export async function directUpload(
 }
 
 async function describe(file: Blob, fileName: string, options: DirectUploadOptions): Promise<UploadTarget> {
-  const { folder, module, contextType, contextId, isPublic = false, signal } = options;
+  const { folder, module, contextType, contextId, isPublic = false, waitingId, signal } = options;
   const contentType = file.type || "application/octet-stream";
   const organizationId = options.organizationId?.trim() || accounts().organizationId() || undefined;
   logger.info(
@@ -117,6 +119,7 @@ async function describe(file: Blob, fileName: string, options: DirectUploadOptio
     isPublic,
     fileHash,
     hashAlgorithm: fileHash && "sha256",
+    waitingId,
   };
 }
 

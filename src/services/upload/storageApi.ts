@@ -31,6 +31,8 @@ export interface UploadTarget {
   /** The file's hash; empty without one. */
   fileHash: string;
   hashAlgorithm: string;
+  /** The id by which a text names the file while it is on its way. */
+  waitingId?: string;
 }
 
 export interface StorageQuotaWarning {
@@ -102,6 +104,7 @@ function toRequest(target: UploadTarget): PresignRequest {
     is_public: target.isPublic,
     file_hash: target.fileHash || undefined,
     hash_algorithm: target.hashAlgorithm || undefined,
+    waiting_id: target.waitingId,
   };
 }
 

@@ -40,12 +40,13 @@ const RETRY_MS = 30_000;
 const PASTED_MS = 300;
 const log = createLogger("KivSlide");
 
-const upload = async (projectId: string, file: File): Promise<string> => {
+const upload = async (projectId: string, file: File, waitingId?: string): Promise<string> => {
   const { fileId } = await directUpload(file, file.name || "picture", {
     folder: "kivslide/assets",
     module: "kivslide",
     contextType: "slide",
     contextId: projectId,
+    waitingId,
     isPublic: false,
   });
   return STORED_ASSET + fileId;
@@ -77,7 +78,7 @@ function send(session: SlideSession, id: string, file: File): void {
 async function sendPicture(session: SlideSession, id: string, file: File): Promise<void> {
   const { store } = session;
   try {
-    const address = await upload(session.projectId, file);
+    const address = await upload(session.projectId, file, id);
     // whoever brings it back from before still finds it
     showOwnPicture(address.slice(STORED_ASSET.length), file);
     noteStored(id, address.slice(STORED_ASSET.length));

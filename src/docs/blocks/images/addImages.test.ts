@@ -1,7 +1,8 @@
 import { closeHistory } from "@tiptap/pm/history";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { DocumentNode } from "#protocol/docs/nodes.ts";
-import { ApiError } from "#src/services/api.ts";
+import { STORAGE } from "#protocol/api/storage.ts";
+import { ApiError, apiService } from "#src/services/api.ts";
 import { StorageQuotaExceededError } from "#src/services/directUpload.ts";
 import { openText } from "../../session/text.ts";
 import { createScope } from "../documentScope.ts";
@@ -148,4 +149,19 @@ test("a picture that comes back from the history, and that no server has, is sen
   store("old.png");
   await vi.advanceTimersByTimeAsync(0);
   expect(read()).toEqual(["stored old.png"]);
+});
+
+test("a picture that another computer was still sending when it was copied shows once it has arrived", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  let arrived: string | null = null;
+  const call = vi.spyOn(apiService, "call").mockImplementation(async () => ({ file_id: arrived }) as never);
+  const image = { type: "image", attrs: { fileId: "local:elsewhere" } };
+  const { read } = open({ type: "paragraph", content: [image] });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(call).toHaveBeenCalledWith(STORAGE.ARRIVED("local:elsewhere"));
+  expect(read()).toEqual(["local"]);
+  arrived = "stored";
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(read()).toEqual(["stored"]);
 });

@@ -80,7 +80,8 @@ export function nameWhenStored(scope: DocumentScope, id: string): boolean {
   const fileId = storedAs(id);
   const sending = underWay.get(id);
   if (sending) void sending.then((isStored) => isStored && nameWhenStored(scope, id));
-  else if (!fileId && isWaiting(id) && scope.editor()?.isEditable) tryAgainLater(scope);
+  else if (!fileId && isWaiting(id) && scope.editor()?.isEditable)
+    void findStored(id).then((found) => (found ? nameWhenStored(scope, id) : tryAgainLater(scope)));
   // the editor is still drawing it
   if (fileId) setTimeout(() => rename(scope, id, fileId));
   return fileId !== undefined;
@@ -99,7 +100,7 @@ async function sendPicture(scope: DocumentScope, id: string, file: File): Promis
 
 async function upload(scope: DocumentScope, id: string, file: File): Promise<boolean> {
   try {
-    const { fileId } = await kivdocImageUpload.upload(file, { contextId: scope.documentId });
+    const { fileId } = await kivdocImageUpload.upload(file, { contextId: scope.documentId, waitingId: id });
     scope.pictures.know(fileId, file);
     noteStored(id, fileId);
     // whoever has closed the document meanwhile finds the picture when it is opened again

@@ -7,6 +7,7 @@ export interface ImageUploadOptions {
   module?: string;
   contextType?: string;
   contextId?: string;
+  waitingId?: string;
 }
 
 const log = createLogger("KivDoc");
@@ -22,11 +23,12 @@ export const kivdocImageUpload = {
       module = "kivdoc",
       contextType = "document",
       contextId,
+      waitingId,
     }: ImageUploadOptions = {},
   ) {
     const verdict = kivdocImageUpload.validate(file);
     if (!verdict.valid) throw new Error(verdict.reason || "File validation failed");
-    const options = { folder, module, contextType, contextId, isPublic: false };
+    const options = { folder, module, contextType, contextId, waitingId, isPublic: false };
     const { accessUrl: url, fileId, fileKey } = await directUpload(file, storedName(file), options);
     if (!url || !fileId) throw new Error("Image upload completed without a usable private file reference");
     return { url, fileId, ...(fileKey && { fileKey }) };

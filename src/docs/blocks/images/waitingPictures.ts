@@ -1,4 +1,6 @@
 import { newId } from "#protocol/ids.ts";
+import { STORAGE } from "#protocol/api/storage.ts";
+import { apiService } from "#src/services/api.ts";
 import { answerTo } from "#src/services/indexedDb.ts";
 import { createLogger } from "#src/services/log.ts";
 import { changeKept, readKept } from "../../session/offlineStore.ts";
@@ -80,11 +82,20 @@ export const noteStored = (id: string, fileId: string): void => void stored.set(
 /** The id under which the server has a picture, if this window knows it. */
 export const storedAs = (id: string): string | undefined => stored.get(id);
 
-/** The id under which the server has a picture, also where another window or an earlier one has sent it. */
+/**
+ * The id under which the server has a picture, also where another window, an earlier one or another computer has sent it.
+ */
 export async function findStored(id: string): Promise<string | undefined> {
-  const known = stored.get(id) ?? (await readRecord(id));
-  return typeof known === "object" ? ("storedAs" in known ? known.storedAs : undefined) : known;
+  if (stored.has(id)) return stored.get(id);
+  const kept = here.get(id) ?? (await readRecord(id));
+  if (kept && "file" in kept) return undefined;
+  const fileId = kept?.storedAs ?? (await askWhetherArrived(id));
+  if (fileId) noteStored(id, fileId);
+  return fileId;
 }
+
+const askWhetherArrived = async (id: string) =>
+  (await apiService.call(STORAGE.ARRIVED(id)).catch(() => undefined))?.file_id ?? undefined;
 
 const REST_MS = 10 * 60_000;
 const resting = new Map<string, number>();
