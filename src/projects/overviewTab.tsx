@@ -31,7 +31,7 @@ export function ProjectOverviewTab({ project }: { project: ProjectRecord }) {
     <div className="@container min-h-0 flex-1 overflow-y-auto">
       <div className="grid max-w-[1160px] grid-cols-1 items-start gap-5 px-10 py-6 @min-[760px]:grid-cols-[minmax(0,1fr)_320px]">
         <header className="col-span-full">
-          <h2 className="text-xl">{t("overview.title", "关于我的 Project 收件箱")}</h2>
+          <h2 className="text-xl font-semibold">{t("overview.title", "关于我的 Project 收件箱")}</h2>
           <p className="text-muted">
             {t(
               "overview.description",

@@ -29,8 +29,8 @@ export function ConversationAbout({
   return (
     <aside
       aria-label={t("chatInfo", "会话信息")}
-      // where the conversation would get narrower than 435 px, it lies over it
-      className="flex w-70 shrink-0 flex-col border-l border-line bg-surface @max-[715px]:absolute @max-[715px]:inset-y-0 @max-[715px]:right-0 @max-[715px]:z-(--layer-panel) @max-[715px]:shadow-floating"
+      // it leaves the conversation 435 px; where that makes it narrower than 240, it lies over it
+      className="flex w-[clamp(240px,100cqw-435px,280px)] shrink-0 flex-col border-l border-line bg-surface @max-[675px]:absolute @max-[675px]:inset-y-0 @max-[675px]:right-0 @max-[675px]:z-(--layer-panel) @max-[675px]:w-70 @max-[675px]:shadow-floating"
     >
       <header className="flex h-10 shrink-0 items-center border-b border-line pr-2 pl-5">
         <h2 className="flex-1 truncate text-lg font-semibold">{t("chatInfo", "会话信息")}</h2>

@@ -31,7 +31,7 @@ export function SettingSection({ title, isOn = true, onToggle, children }: Setti
     >
       {title && (
         <div className="flex h-6 items-center">
-          <h4 className="min-w-0 flex-1 truncate text-sm font-semibold">{title}</h4>
+          <h2 className="min-w-0 flex-1 truncate text-sm font-semibold">{title}</h2>
           {onToggle && <Switch size="sm" checked={isOn} aria-label={title} onCheckedChange={onToggle} />}
         </div>
       )}
