@@ -110,8 +110,8 @@ export interface TurnSummary {
   changed: number;
   insertions: number;
   deletions: number;
-  /** `file` is the whole path. One that `hasMoved` is counted at its new place, among the added ones. */
-  files: (CheckpointFileSummary & { changes: number; hasMoved?: true })[];
+  /** `file` and `movedTo` are whole paths. One that `hasMoved` is counted at its new place, among the added ones. */
+  files: (CheckpointFileSummary & { changes: number; hasMoved?: true; movedTo?: string })[];
   /** Whether some of the files were not kept, and can't go back. */
   is_incomplete?: boolean;
 }

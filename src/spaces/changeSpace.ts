@@ -8,7 +8,7 @@ import { settleUnsavedWork } from "#src/shell/dirtyExitConfirm.ts";
 import { discardWithSpace } from "#src/shell/spaceDeletion.ts";
 import { listUnsavedResourcesForSpace } from "#src/shell/unsavedResources.ts";
 import { chooseOtherFolder } from "./chooseFolder.ts";
-import { followMovedFolder } from "./moveFileTabs.ts";
+import { followMoved } from "./moveFileTabs.ts";
 import { clearExternalArchivesForWorkspace } from "./useExternalArchiveIndexStore.ts";
 import {
   reloadSpaces,
@@ -41,7 +41,7 @@ export async function relocateSpace(spaceId: string): Promise<boolean> {
     return true;
   }
   await changeList(space.id, () => followFolder(space, before, folder), whatFailed);
-  await followMovedFolder(before, folder.path);
+  await followMoved(before, folder.path);
   return true;
 }
 

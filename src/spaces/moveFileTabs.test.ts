@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
-import { moveFileTabs } from "./moveFileTabs.ts";
+import { followMovedFiles, moveFileTabs } from "./moveFileTabs.ts";
 
 test("tabs follow a file or folder that gets another name", () => {
   const { openResourceTab } = useSpaceContextTabsStore.getState();
@@ -22,4 +22,31 @@ test("tabs follow a file or folder that gets another name", () => {
   expect(items["file:/work/young.ts"]?.title).toBe("young.ts");
   moveFileTabs("/work", "/home");
   expect(tabScope("s").items["file:/home/young.ts"]?.meta?.["working_dir"]).toBe("/home");
+});
+
+test("tabs follow the files that an agent has moved, unless another one lies in the old place by now", async () => {
+  const { openResourceTab } = useSpaceContextTabsStore.getState();
+  const names = ["plan.md", "notes.md"];
+  for (const name of names)
+    openResourceTab("agent", {
+      type: "file",
+      id: `/work/${name}`,
+      title: name,
+      meta: { path: `/work/${name}` },
+    });
+  const pathExists = async (path: string) => {
+    const exists = path === "/work/notes.md";
+    return { success: true as const, exists, isFile: exists, isDirectory: false };
+  };
+  window.Norvane = { fileSystem: { pathExists } };
+  const unchanged = { insertions: 0, deletions: 0, changes: 0, binary: false, status: "deleted" } as const;
+  await followMovedFiles(
+    names.map((name) => ({
+      ...unchanged,
+      file: `/work/${name}`,
+      hasMoved: true,
+      movedTo: `/work/old/${name}`,
+    })),
+  );
+  expect(tabScope("agent").order).toEqual(["file:/work/old/plan.md", "file:/work/notes.md"]);
 });

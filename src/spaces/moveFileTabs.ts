@@ -1,3 +1,5 @@
+import type { TurnSummary } from "#protocol/agent/timeline.ts";
+import { norvane } from "#src/bridge/host.ts";
 import { fileNameOf, isSamePath, normalizeSlashPath, pathBelow } from "#src/services/paths.ts";
 import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 
@@ -36,9 +38,22 @@ const followers: FolderFollower[] = [];
 
 export const registerFolderFollower = (follower: FolderFollower): void => void followers.push(follower);
 
-/** Leads tabs to a folder that was moved by another program, where the person has shown that it lies now. */
-export async function followMovedFolder(from: string, to: string): Promise<void> {
+/** Leads tabs to where a file or folder lies now that somebody else has moved. */
+export async function followMoved(from: string, to: string): Promise<void> {
   const forgetting = await Promise.all(followers.map((follow) => follow(from, to)));
   moveFileTabs(from, to);
   await Promise.all(forgetting.map((forgetOld) => forgetOld()));
+}
+
+/** Leads tabs to the files that an agent has moved, but for those in whose old place another one lies by now. */
+export async function followMovedFiles(files: TurnSummary["files"]): Promise<void> {
+  const { scopes } = useSpaceContextTabsStore.getState();
+  const open = new Set(
+    Object.values(scopes).flatMap(({ items }) => Object.values(items).map(({ meta }) => meta?.["path"])),
+  );
+  for (const { file, movedTo } of files) {
+    if (!movedTo || !open.has(normalizeSlashPath(file))) continue;
+    const found = await norvane()?.fileSystem?.pathExists?.(file);
+    if (found?.success && !found.exists) await followMoved(file, movedTo);
+  }
 }

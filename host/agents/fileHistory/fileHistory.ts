@@ -341,11 +341,13 @@ export function createFileHistory(accounts: string, checkpoints: Checkpoints) {
       for (const each of found ?? [])
         files.push({ ...each, file: join(folder, each.file), changes: each.insertions + each.deletions });
       const unchanged = { insertions: 0, deletions: 0, changes: 0, binary: false };
-      for (const [path, from] of moves)
+      for (const [path, from] of moves) {
+        const movedTo = join(folder, path);
         files.push(
-          { ...unchanged, file: join(folder, path), status: "added" },
-          { ...unchanged, file: join(folder, from), status: "deleted", hasMoved: true },
+          { ...unchanged, file: movedTo, status: "added" },
+          { ...unchanged, file: join(folder, from), status: "deleted", hasMoved: true, movedTo },
         );
+      }
     }
     const sum = (side: "insertions" | "deletions") => files.reduce((total, file) => total + file[side], 0);
     return {

@@ -1,5 +1,7 @@
 import type { AgentStreamEvent, EngineEvents } from "#protocol/agent/events.ts";
+import { createLogger } from "#src/services/log.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
+import { followMovedFiles } from "#src/spaces/moveFileTabs.ts";
 import { handleAccessBarrierRequired } from "./accessBarriers.ts";
 import { pushCapabilityBanner } from "../capabilityBanners.ts";
 import { removeMessages } from "../messageWriteGate.ts";
@@ -35,6 +37,8 @@ import {
 } from "./openMessages.ts";
 import { handleToolLifecycleNotice, handleToolProgress } from "./toolEvents.ts";
 
+const log = createLogger("AgentEvents");
+
 /** What each event of a session's stream changes here. */
 const HANDLERS: {
   [Type in keyof EngineEvents]?: (sessionId: string, payload: EngineEvents[Type]) => void;
@@ -52,8 +56,10 @@ const HANDLERS: {
   "agent.stream.rollback": (sessionId, { message_ids }) =>
     removeMessages(sessionId, message_ids, "taken-back"),
   "agent.stream.unrevert": (sessionId) => void reconcile(sessionId, "unrevert"),
-  "agent.stream.checkpoint_success": (sessionId, { message_id, diff_summary }) =>
-    useChatStore.getState().patchMessageById(sessionId, message_id, { diff_summary }),
+  "agent.stream.checkpoint_success"(sessionId, { message_id, diff_summary }) {
+    useChatStore.getState().patchMessageById(sessionId, message_id, { diff_summary });
+    followMovedFiles(diff_summary.files).catch((error) => log.warn("tabs don't follow their files:", error));
+  },
   "agent.stream.system_notice": (sessionId, notice) =>
     notice.notice_type === "tool_progress"
       ? handleToolProgress(sessionId, notice)
