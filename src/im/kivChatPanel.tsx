@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useMemo, useState } from "react";
+import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { ConversationAbout } from "./about/about.tsx";
 import { MessageQuestionDialog } from "./actions/messageQuestionDialog.tsx";
 import { IMComposer } from "./composer/composer.tsx";
@@ -32,8 +32,13 @@ export function KivChatPanel({ conversationId, isInSight }: KivChatPanelProps) {
     [conversationId, isInSight],
   );
   const [isAboutOpen, setAboutOpen] = useState(false);
+  const about = useRef<HTMLElement>(null);
   const conversation = useSteadyConversation(conversationId);
   if (!conversation) return null;
+  // in a narrow pane it lies over the conversation, to which the person has turned
+  const makeRoom = () => {
+    if (about.current && getComputedStyle(about.current).position === "absolute") setAboutOpen(false);
+  };
   return (
     <div className="@container relative flex min-h-0 flex-1">
       <Conversation
@@ -42,8 +47,11 @@ export function KivChatPanel({ conversationId, isInSight }: KivChatPanelProps) {
         isInSight={isInSight}
         isAboutOpen={isAboutOpen}
         onAbout={() => setAboutOpen(!isAboutOpen)}
+        onTurnTo={makeRoom}
       />
-      {isAboutOpen && <ConversationAbout conversation={conversation} onClose={() => setAboutOpen(false)} />}
+      {isAboutOpen && (
+        <ConversationAbout ref={about} conversation={conversation} onClose={() => setAboutOpen(false)} />
+      )}
     </div>
   );
 }
@@ -51,9 +59,11 @@ export function KivChatPanel({ conversationId, isInSight }: KivChatPanelProps) {
 interface ConversationProps extends KivChatPanelProps {
   isAboutOpen: boolean;
   onAbout: () => void;
+  /** The person goes on with the conversation itself. */
+  onTurnTo: () => void;
 }
 
-function Conversation({ conversationId, isInSight, isAboutOpen, onAbout }: ConversationProps) {
+function Conversation({ conversationId, isInSight, isAboutOpen, onAbout, onTurnTo }: ConversationProps) {
   const conversation = useSteadyConversation(conversationId)!;
   const [tab, setTab] = useState(MESSAGES_TAB);
   const [task, setTask] = useState<ComposerTask | null>(null);
@@ -74,7 +84,12 @@ function Conversation({ conversationId, isInSight, isAboutOpen, onAbout }: Conve
   const OtherContent = CONTENT_TABS.find(({ id }) => id === tab)?.View;
   return (
     <MessageHandlersContext value={handlers}>
-      <div ref={setPane} className="relative flex min-w-0 flex-1 flex-col overflow-clip">
+      <div
+        ref={setPane}
+        onFocus={onTurnTo}
+        onPointerDown={onTurnTo}
+        className="relative flex min-w-0 flex-1 flex-col overflow-clip"
+      >
         <ConversationHead
           conversation={conversation}
           tab={tab}

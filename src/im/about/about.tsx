@@ -1,5 +1,5 @@
 import { X } from "lucide-react";
-import type { ComponentType } from "react";
+import type { ComponentType, Ref } from "react";
 import { useTranslation } from "react-i18next";
 import { IconButton } from "#src/ui/button.tsx";
 import type { IMConversation } from "../model/conversations.ts";
@@ -19,15 +19,18 @@ const SECTIONS: readonly ComponentType<{ conversation: IMConversation }>[] = [
 
 /** Who is in a conversation, and what it holds: the pane beside it. */
 export function ConversationAbout({
+  ref,
   conversation,
   onClose,
 }: {
+  ref: Ref<HTMLElement>;
   conversation: IMConversation;
   onClose: () => void;
 }) {
   const { t } = useTranslation("kivchat");
   return (
     <aside
+      ref={ref}
       aria-label={t("chatInfo", "会话信息")}
       // it leaves the conversation 435 px; where that makes it narrower than 240, it lies over it
       className="flex w-[clamp(240px,100cqw-435px,280px)] shrink-0 flex-col border-l border-line bg-surface @max-[675px]:absolute @max-[675px]:inset-y-0 @max-[675px]:right-0 @max-[675px]:z-(--layer-panel) @max-[675px]:w-70 @max-[675px]:shadow-floating"
