@@ -131,6 +131,25 @@ it("comes to rest where two windows hear of each other at the same moments", () 
     expect(readPages(document)).toMatchObject([{ elements: [{ content: "<p>Plan w0 w1</p>" }] }]);
 });
 
+it("lets the words of many who didn't know of each other rest, before their windows answer each other without end", () => {
+  const { server, open } = openDeck({ elements: [text("<p>Plan</p>")] });
+  const begin = encodeStateAsUpdate(server);
+  const here = open(1);
+  here.meet();
+  here.edit.updateElement("p", "text", { content: "<p>Plan own</p>" } as never);
+  let answers = 0;
+  here.document.on("update", (_update: Uint8Array, from: unknown) => void (from === "other" || answers++));
+  for (let id = 2; id < 52; id++) {
+    const away = new Doc();
+    away.clientID = id;
+    applyUpdate(away, begin);
+    editSlideDocument(away).updateElement("p", "text", { content: `<p>Plan w${id}</p>` } as never);
+    applyUpdate(here.document, encodeStateAsUpdate(away), "other");
+  }
+  expect(answers).toBeGreaterThan(5);
+  expect(answers).toBeLessThan(30);
+});
+
 it("tells the person whose formula gave way to another one, and joins what both want to say", () => {
   const { open } = openDeck({ remark: "Greet", elements: [{ id: "sum", type: "latex", latex: "x" }] });
   const [here, away] = [open(1), open(2)];

@@ -38,6 +38,10 @@ interface Meeting {
   from: ID | null;
 }
 
+/** How often a text is joined within a moment: those of three people, joined by each window, may meet again without end. */
+const MOST_JOINS = 20;
+const MOMENT_MS = 10_000;
+
 /** Marks in a document what is written here. */
 export const JOINING = "joining";
 
@@ -55,6 +59,13 @@ export function joinWords(
   // the text from which both began is deleted by then
   shared.gc = false;
   const { pages } = slideDocument(shared);
+  const joins = new Map<string, number[]>();
+  const isOften = ({ way }: Meeting) => {
+    const [key, now] = [way.join("/"), Date.now()];
+    const recent = (joins.get(key) ?? []).filter((time) => now - time < MOMENT_MS);
+    joins.set(key, [...recent, now]);
+    return recent.length >= MOST_JOINS;
+  };
   const join = (events: readonly YEvent<AbstractType<unknown>>[], transaction: Transaction) => {
     if (transaction.local) return;
     const found = events.flatMap((event) => meetingsIn(event, transaction));
@@ -67,7 +78,10 @@ export function joinWords(
     const textAt = readTexts([shared, ...(copy ? [documentOf(copy)] : [])]);
     const lost: Meeting[] = [];
     shared.transact(() => {
-      for (const meeting of met) if (!write(meeting, textAt) && isOwn(meeting.dropped)) lost.push(meeting);
+      for (const meeting of met) {
+        const isJoined = !isOften(meeting) && write(meeting, textAt);
+        if (!isJoined && isOwn(meeting.dropped)) lost.push(meeting);
+      }
     }, JOINING);
     const byPage = Map.groupBy(lost, ({ way }) => way[0]!);
     if (byPage.size > 0) keepLost([...byPage].map(([id, texts]) => pageWith(shared, id, texts, textAt)));
