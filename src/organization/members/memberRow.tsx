@@ -80,7 +80,7 @@ export function MemberRow({
                   label: t(`members.roles.${value}`),
                   description: t(`members.roleDescriptions.${value}`),
                 }))}
-                className="w-32 text-right text-muted"
+                className="w-38 text-right text-muted"
               />
               <Menu>
                 <MenuTrigger>
@@ -97,7 +97,7 @@ export function MemberRow({
             </>
           ) : (
             // in line with the roles that can be changed
-            <span className="mr-15 w-25 truncate text-right text-muted">{t(`members.roles.${role}`)}</span>
+            <span className="mr-15 w-31 truncate text-right text-muted">{t(`members.roles.${role}`)}</span>
           )}
         </>
       }
