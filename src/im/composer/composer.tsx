@@ -7,7 +7,7 @@ import { text } from "#src/bridge/values.ts";
 import { AttachedChip } from "#src/chat/composer/attachmentChips.tsx";
 import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
-import { isFocusInUse } from "#src/ui/focus.ts";
+import { isFocusInUse, mayTakeFocus } from "#src/ui/focus.ts";
 import { wasPointerUsedLast } from "#src/ui/lastInput.ts";
 import { Popover, PopoverContent, PopoverTrigger } from "#src/ui/popover.tsx";
 import { toast } from "#src/ui/toast.tsx";
@@ -159,7 +159,7 @@ function writeOn(input: RefObject<IMRichInputHandle | null>): void {
   const look = (left: number) => {
     // one that fades away still hands the keyboard back to its button
     if (left > 0 && document.querySelector(OVERLAYS)) setTimeout(look, LOOK_MS, left - 1);
-    else input.current?.focus();
+    else if (mayTakeFocus()) input.current?.focus();
   };
   look(LOOKS);
 }
