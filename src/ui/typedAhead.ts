@@ -15,14 +15,16 @@ export function keepTyping({ withLines = false } = {}): () => void {
   const keep = (event: KeyboardEvent) => {
     const { key, target, repeat } = event;
     const isLetter = key.length === 1;
-    const isKept = isLetter || (withLines && (key === "Enter" || key === "Backspace"));
+    // Escape would end the writing that has hardly begun, and take the words along
+    const isTooEarly = key === "Escape" && typed !== "";
+    const isKept = isLetter || isTooEarly || (withLines && (key === "Enter" || key === "Backspace"));
     const isInField =
       target instanceof Element && target.closest("input, textarea, select, [contenteditable]");
     if (!isKept || event.ctrlKey || event.metaKey || event.altKey || isInField) return;
     if (isLetter) typed += key;
     else if (key === "Backspace") typed = typed.slice(0, -1);
     // the key that asked for the editor may still be down
-    else if (!repeat) typed += "\n";
+    else if (key === "Enter" && !repeat) typed += "\n";
     event.preventDefault();
     event.stopPropagation();
   };

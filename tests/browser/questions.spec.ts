@@ -65,11 +65,11 @@ test("a question is answered by keyboard alone", async ({ demo, page }) => {
   await expect(page.getByText("Which runtime? → Deno")).toBeVisible();
 
   // or by going on with something else
-  for (const words of ["Go on", "Never mind"]) {
-    await composer(page).fill(words);
-    await page.keyboard.press("Enter");
-    await expect(page.getByText("Which version?").first()).toBeVisible();
-  }
+  await composer(page).fill("Go on");
+  await page.keyboard.press("Enter");
+  await expect(page.getByRole("radio", { name: "Deno" })).toBeVisible();
+  await composer(page).fill("Never mind");
+  await page.keyboard.press("Enter");
   await expect(page.getByText("As you like.")).toBeVisible();
   await expect(page.getByText("It goes on with your new message.")).toBeVisible();
 });

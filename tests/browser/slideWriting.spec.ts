@@ -54,6 +54,10 @@ test("words in a shape get their look and a link from the tools above them", asy
 });
 
 test("whoever types on a chosen text writes there, in place of what a new box says", async ({ page }) => {
+  // also while the editor is still on its way
+  await page.route(/\/editors-/, (route) => void setTimeout(() => void route.continue(), 2_000));
+  await page.reload();
+  await expect(cell(page, 1, 1)).toBeVisible();
   await page.evaluate(() => {
     const frame = { x: 400, y: 560, width: 480, height: 48, rotate: 0, opacity: 1, locked: false };
     const look = { defaultFontName: "Inter", defaultColor: "#000000", verticalAlign: "top" } as const;
