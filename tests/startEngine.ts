@@ -28,6 +28,8 @@ interface RunningEngine {
   engine: Engine;
   transcripts: ReturnType<typeof createTranscripts>;
   heard: Map<Page, EngineStreamMessage[]>;
+  /** Ends it for its backend, which hears no more of it. */
+  die(): void;
 }
 
 export type TestEngine = Awaited<ReturnType<typeof startTestEngine>>;
@@ -67,19 +69,25 @@ export async function startTestEngine(
   const log = createLog(dataDir);
   const http = createHttpClient("test");
   const credentials = { accessToken: token, refreshToken: "", user: { id: person.id } };
-  const requests = createOwnRequests({
+  const own = createOwnRequests({
     send: http.send,
     apiBaseUrl: `${backend.url}/api`,
     headers: () => backend.headersOf(),
     auth: { credentials: async () => credentials as never, refreshAccessToken: () => Promise.reject() },
   });
   const people = join(dataDir, "people");
-  const confirmations = createConfirmations({ people, requests });
+  const confirmations = createConfirmations({ people, requests: own });
   const archives = createArchives(people);
   const all = new Array<RunningEngine>();
   let running = startEngine();
 
   function startEngine(): RunningEngine {
+    let isDead = false;
+    const call = ((...request: Parameters<OwnRequests["call"]>) =>
+      isDead
+        ? Promise.reject(new Error("This host has crashed."))
+        : own.call(...request)) as OwnRequests["call"];
+    const requests = { ...own, call };
     const transcripts = createTranscripts({ accounts, requests, log });
     const heard = new Map<Page, EngineStreamMessage[]>();
     const pages = {
@@ -100,7 +108,7 @@ export async function startTestEngine(
       notesPatienceMs: PATIENCE_MS,
       ...(createOffers && { offers: createOffers(dataDir, requests) }),
     });
-    all.push({ engine, transcripts, heard });
+    all.push({ engine, transcripts, heard, die: () => void (isDead = true) });
     return all.at(-1)!;
   }
 
@@ -134,7 +142,7 @@ export async function startTestEngine(
     sessionId,
     modelId,
     dataDir,
-    requests,
+    requests: own,
     confirmations,
     archives,
     newSession,
@@ -185,6 +193,7 @@ export async function startTestEngine(
 
     /** Starts the engine anew as after a crash: nobody says goodbye. */
     restart() {
+      running.die();
       running = startEngine();
     },
 
