@@ -4,11 +4,14 @@ import { create } from "zustand";
 import { RESOURCE_SHARING, type SharedRole } from "#protocol/api/resource.ts";
 import type { ClosedResource } from "#protocol/api/sessionShare.ts";
 import { apiService } from "#src/services/api.ts";
+import { failureText } from "#src/services/failureText.ts";
+import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { listed } from "#src/services/phrases.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { SegmentedControl } from "#src/ui/segmented.tsx";
+import { toast } from "#src/ui/toast.tsx";
 import { useLastGiven } from "#src/ui/useLastGiven.ts";
 
 const log = createLogger("Sharing");
@@ -55,8 +58,9 @@ async function letIn({ resources, userIds }: Offer, permission: Given): Promise<
           body: { user_ids: userIds.slice(at, at + AT_ONCE), permission },
         });
   } catch (error) {
-    // they can still ask for it
+    // it has been sent all the same, and they can ask for access
     log.warn("access could not be given with what was sent:", error);
+    toast.error(failureText(error, i18n.t("common:share.dialog.collaborators.inviteFailed", "邀请失败")));
   }
 }
 
